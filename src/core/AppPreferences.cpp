@@ -2,11 +2,11 @@
 
 #include "core/SystemInfo.h"
 #include "core/files/Alias.h"
+#include "core/files/UnseenLocation.h"
 #include "platform/base/Locale.h"
 #include "platform/base/Preferences.h"
 
 #include <atomic>
-#include <filesystem>
 
 namespace {
 
@@ -105,10 +105,7 @@ TFSSpec GetMissingCustomDestination() {
     const platform::PropertyData alias = GetAlias(kEncoderCustomDestination);
     const std::string path = GetPathOfAlias(alias);
     if (path.empty() || TFSSpec::FromAlias(alias).IsFolder()) return {};
-    // The folders above may be missing as well, as on a disk that was unplugged.
-    TFSSpec place("/");
-    for (const auto& name : std::filesystem::path(path).relative_path()) place = place.Child(name.native());
-    return place;
+    return LocateUnseen(path);  // the folders above may be missing as well, as on a disk that was unplugged
 }
 
 void SetEncoderCustomDestination(const TFSSpec& folder) {

@@ -424,6 +424,11 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     EXPECT_THAT(adder.ComposeMessages()[0].explanation.GetUTF8CString(),
                 testing::HasSubstr("disk doesn’t answer"));
 
+    // Nobody waits for it anew.
+    const double before = GetCurrentAbsoluteTime();
+    EXPECT_THAT(adder.FindReachable({files[0]}), testing::IsEmpty());
+    EXPECT_LT(GetCurrentAbsoluteTime() - before, adder.diskPatience / 2);
+
     // The main thread gets an answer all the same, and a right one as soon as there is one.
     EXPECT_FALSE(files[0].Exists());
     stalled.reset();

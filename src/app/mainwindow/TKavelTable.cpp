@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/SourceScanner.h"
+#include "platform/base/FileCalls.h"
 #include "preview/MainLayout.h"
 #include "ui/core/Utilities.h"
 #include "ui/draw/SkinImages.h"
@@ -249,14 +250,23 @@ bool TKavelTable::CanAcceptDrag(platform::Drag& drag) {
     if (isLocked_ || !THugeMultiColumnTableView::CanAcceptDrag(drag)) return false;
     if (std::ranges::any_of(drag.pasteboard.items, [this](const auto& item) { return IsOwnRow(item); }))
         return true;
-    std::vector<DraggedFile> files;
-    for (const TFSSpec& file : GetSourceFiles(drag.pasteboard))
-        files.push_back({file, file.GetModificationDate()});
-    if (files != draggedFiles_) {
-        acceptsDraggedFiles_ = std::ranges::any_of(files, AcceptsSourceFile, &DraggedFile::location);
-        draggedFiles_ = std::move(files);
-    }
-    return acceptsDraggedFiles_;
+    const std::vector<TFSSpec> files = GetSourceFiles(drag.pasteboard);
+    const auto isOnOtherDisk = [](const TFSSpec& file) {
+        return !platform::FindOtherDisk(file.GetPOSIXPath()).empty();
+    };
+    const auto distant = std::ranges::find_if(files, isOnOtherDisk);
+    const auto look = [files, known = draggedFiles_] {
+        DraggedFiles now;
+        for (const TFSSpec& file : files) now.dates.push_back({file, file.GetModificationDate()});
+        if (now.dates == known.dates) return known;
+        now.areAccepted = std::ranges::any_of(files, AcceptsSourceFile);
+        return now;
+    };
+    // What a slow disk holds is looked at after the drop.
+    const auto found =
+        distant == files.end() ? std::optional(look()) : platform::AskDisk(distant->GetPOSIXPath(), look);
+    if (found) draggedFiles_ = *found;
+    return !found || found->areAccepted;
 }
 
 void TKavelTable::DeliverDrop(const CDropData& data) {

@@ -41,10 +41,10 @@ class TKavelTable : public THugeMultiColumnTableView {
     void UpdateEmptyHints();
 
 private:
-    struct DraggedFile {
-        TFSSpec location;
-        double modificationDate;  // a file that was refused while it was being written may be a film by now
-        bool operator==(const DraggedFile&) const = default;
+    struct DraggedFiles {
+        /// When each was changed: what was refused while it was being written may be a film by now.
+        std::vector<std::pair<TFSSpec, double>> dates = {};
+        bool areAccepted = false;
     };
 
     void FinishInitialize(TCarbonEvent& event) override;
@@ -72,8 +72,7 @@ private:
     KavelTableOwner* owner_ = nullptr;
     bool isLocked_ = false, isJoinMode_ = false;
     /// The last drag that was looked into: the question comes again for every row that the mouse crosses.
-    std::vector<DraggedFile> draggedFiles_;
-    bool acceptsDraggedFiles_ = false;
+    DraggedFiles draggedFiles_;
 };
 
 /// Tells the person how many of these rows the video-sharing service would refuse, if any.

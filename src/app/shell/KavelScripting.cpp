@@ -4,7 +4,12 @@
 #include "app/services/Devices.h"
 #include "core/AppPreferences.h"
 #include "core/Errors.h"
+#include "core/files/UnseenLocation.h"
+#include "platform/base/FileCalls.h"
 #include "ui/core/Utilities.h"
+
+#include <chrono>
+#include <map>
 
 using platform::PropertyArray;
 using platform::PropertyValue;
@@ -39,6 +44,25 @@ OSStatus AddFile(KavelMainWindow& window, const PropertyArray& arguments) {
         if (folder.IsValid()) window.SetItemOutput(row, folder, *arguments[4].As<bool>());
     }
     return status;
+}
+
+/// A dead disk of the film or of its folder would hold the call, and callers give up after 25 s.
+std::function<void()> WaitForDisks(const PropertyArray& arguments) {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto kPatience = std::chrono::seconds(20);
+    std::map<std::string, TFSSpec> places;  // by their disks
+    for (const size_t argument : {0, 1}) {
+        const TFSSpec place = LocateUnseen(Text(arguments[argument]));
+        const std::string disk = platform::FindOtherDisk(place.GetPOSIXPath());
+        if (!disk.empty()) places[disk] = place;
+    }
+    if (places.empty()) return {};
+    return [places, end = Clock::now() + kPatience] {
+        for (const auto& [disk, place] : places)
+            platform::DoOnOtherDisk(
+                disk, [place] { place.IsWritable(); },
+                std::chrono::duration_cast<platform::PatientThread::Patience>(end - Clock::now()));
+    };
 }
 
 OSStatus ClearList(KavelMainWindow& window, const PropertyArray&) {
@@ -82,7 +106,8 @@ std::vector<platform::Service::Method> KavelScripting::ListMethods() {
     return {
         {"AddFile",
          {{"file", "s"}, {"folder", "s"}, {"preset", "s"}, {"customName", "s"}, {"replace", "b"}},
-         WithWindow(AddFile)},
+         WithWindow(AddFile),
+         WaitForDisks},
         {"ClearList", {}, WithWindow(ClearList)},
         {"SetEncoder", {{"name", "s"}}, SetEncoder},
         {"StartEncoding", {{"noErrorDialogs", "b"}}, WithWindow(StartEncoding)},

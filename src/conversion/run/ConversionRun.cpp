@@ -133,11 +133,12 @@ void StartOnThread(KavelEncoderJob job) {
 
 }  // namespace
 
+/// Tells all that the main thread will want to know, which doesn't wait for a slow disk.
 DiskLook::DiskLook(std::vector<TFSSpec> files, std::function<OutputPreferences()> getPreferences) {
     const platform::FileCalls::Scope scope(calls_);
     look_ = std::make_unique<BackgroundTask<bool>>("files", [=](const IsCancelled&) {
-        for (const TFSSpec& file : files) file.Exists();
-        return !getPreferences || getPreferences().customFolder.Exists();
+        for (const TFSSpec& file : files) file.IsWritable();
+        return !getPreferences || getPreferences().customFolder.IsWritable();
     });
 }
 

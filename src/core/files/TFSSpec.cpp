@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/Errors.h"
+#include "core/files/UnseenLocation.h"
 #include "core/threads/LXTime.h"
 #include "platform/base/DiscImage.h"
 #include "platform/base/FileCalls.h"
@@ -67,20 +68,32 @@ std::string CleanPath(const std::string& path) {
     return clean.empty() ? "/" : clean;
 }
 
+/// The clean path that a path or a file URL names; empty when it is none.
+std::string ReadLocation(const std::string& pathOrURL) {
+    const bool isURL = strncasecmp(pathOrURL.c_str(), "file://", 7) == 0;
+    const std::string path = isURL ? PathFromURL(pathOrURL) : pathOrURL;
+    return path.starts_with('/') ? CleanPath(path) : std::string();
+}
+
 bool IsFolderAt(const std::string& path) {
     FileInfo info;
     return !path.empty() && platform::GetFileInfo(path, info) == 0 && info.kind == FileInfo::kFolder;
 }
 
-OSStatus GetStatusAt(const std::string& path) {
-    FileInfo info;
+OSStatus LookAt(const std::string& path, FileInfo& info) {
     const int error = path.empty() ? ENOENT : platform::GetFileInfo(path, info);
     return error == ENAMETOOLONG ? OSStatus(kErrNotFound) : StatusFromErrno(error);
 }
 
+OSStatus GetStatusAt(const std::string& path) {
+    FileInfo info;
+    return LookAt(path, info);
+}
+
 bool MayBeFolderAt(const std::string& path) {
-    const OSStatus status = GetStatusAt(path);
-    return status == noErr ? IsFolderAt(path) : status != kErrNotFound;
+    FileInfo info;
+    const OSStatus status = LookAt(path, info);
+    return status == noErr ? info.kind == FileInfo::kFolder : status != kErrNotFound;
 }
 
 bool IsSomethingAt(const std::string& path) {
@@ -95,15 +108,21 @@ void ThrowErrno(int error) {
 }  // namespace
 
 TFSSpec::TFSSpec(const char* pathOrURL) {
-    std::string path = pathOrURL ? pathOrURL : "";
-    if (strncasecmp(path.c_str(), "file://", 7) == 0) path = PathFromURL(path);
-    if (!path.starts_with('/')) return;
-    path = CleanPath(path);
+    const std::string path = ReadLocation(pathOrURL ? pathOrURL : "");
+    if (path.empty()) return;
     const size_t slash = path.rfind('/');
     const std::string folder = slash ? path.substr(0, slash) : "/";
     if (!MayBeFolderAt(folder)) return;
     folder_ = folder;
     name_ = path.substr(slash + 1);
+}
+
+TFSSpec LocateUnseen(const std::string& pathOrURL) {
+    const std::string path = ReadLocation(pathOrURL);
+    if (path.empty()) return {};
+    TFSSpec place("/");
+    for (const auto& name : std::filesystem::path(path).relative_path()) place = place.Child(name.native());
+    return place;
 }
 
 TFSSpec::TFSSpec(const TFSSpec& folder, const TCFString& name) {

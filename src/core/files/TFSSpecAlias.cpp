@@ -10,6 +10,7 @@
 #include "platform/base/Volumes.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <set>
 #include <utility>
 
@@ -102,7 +103,9 @@ TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
     wanted.number = in.LE64();
     wanted.created = int64_t(in.LE64());
     FileInfo there;
-    if (!wanted.number || platform::GetFileInfo(path, there, false) == 0) return old;
+    const int error = platform::GetFileInfo(path, there, false);
+    const bool isGone = error == ENOENT || error == ENOTDIR;
+    if (!wanted.number || !isGone) return old;
     // On memory cards and servers another file may have the number by now.
     if (!wanted.created) return {};
     // The old folder may be gone as well; then the search begins in the one above.

@@ -43,6 +43,35 @@ bool IsOnOwnDisk(const std::string& path) {
            (Contains(home, path) && IsOnDiskOf(homeFolder, &path[home.size() + 1]));
 }
 
+using Clock = std::chrono::steady_clock;
+
+struct Asker {
+    PatientThread thread{"disk", [] {}};
+    std::string disk = {};  // that it asked last
+    Clock::time_point askedAt = {};
+    bool isTaken = false;  // somebody waits for it
+
+    bool IsIdle() const { return !isTaken && thread.IsIdle(); }
+};
+
+struct Askers {
+    std::mutex mutex;
+    std::list<Asker> list;
+
+    /// When the disk was asked first of all that it still owes; else now.
+    Clock::time_point GetFirstOpen(const std::string& disk) const {
+        Clock::time_point first = Clock::now();
+        for (const Asker& asker : list)
+            if (asker.disk == disk && !asker.IsIdle()) first = std::min(first, asker.askedAt);
+        return first;
+    }
+};
+
+Askers* GetAskers() {
+    static auto* const askers = new Askers;  // some may never end
+    return askers;
+}
+
 }  // namespace
 
 FileCalls::Held FileCalls::GetLongest() {
@@ -96,23 +125,29 @@ void SetOtherDisk(const std::string& folder) {
     otherDisk = folder;
 }
 
-bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work) {
-    struct Asker {
-        PatientThread thread{"disk", [] {}};
-        std::string disk;  // that it asked last
-    };
-    static auto* const askers = new std::list<Asker>;  // some may never end
-    constexpr auto kPatience = std::chrono::seconds(2);
-    Asker* idle = nullptr;
-    for (Asker& asker : *askers) {
-        if (asker.thread.IsIdle())
-            idle = &asker;
-        else if (asker.disk == disk)
-            return false;
-    }
-    if (!idle) idle = &askers->emplace_back();
+bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work, PatientThread::Patience patience) {
+    Askers& askers = *GetAskers();
+    std::unique_lock lock(askers.mutex);
+    const Clock::time_point now = Clock::now(), end = std::min(now, askers.GetFirstOpen(disk)) + patience;
+    if (end <= now) return false;
+    auto idle = std::ranges::find_if(askers.list, &Asker::IsIdle);
+    if (idle == askers.list.end()) idle = askers.list.emplace(idle);
     idle->disk = disk;
-    return idle->thread.Do(std::move(work), kPatience);
+    idle->askedAt = now;
+    idle->isTaken = true;
+    lock.unlock();
+    const bool isDone =
+        idle->thread.Do(std::move(work), std::chrono::duration_cast<PatientThread::Patience>(end - now));
+    lock.lock();
+    idle->isTaken = false;
+    return isDone;
+}
+
+bool IsSilent(const std::string& disk) {
+    constexpr auto kSlow = std::chrono::seconds(10);
+    Askers& askers = *GetAskers();
+    const std::lock_guard lock(askers.mutex);
+    return Clock::now() - askers.GetFirstOpen(disk) > kSlow;
 }
 
 }  // namespace platform

@@ -72,18 +72,24 @@ private:
 std::string FindOtherDisk(const std::string& path);
 /// For tests: this folder counts as another disk; an empty one ends that.
 void SetOtherDisk(const std::string& folder);
-/// Main thread. False when the disk doesn't answer within two seconds, and at once for as long as it still
-/// owes an answer.
-bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work);
+/// How long the main thread waits for a disk: the person notices nothing yet.
+constexpr PatientThread::Patience kShortPatience(300'000);
+/// False when the disk doesn't answer within that time. It begins with the first question of all to which
+/// that disk still owes an answer, so nobody waits for a dead one anew.
+bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work, PatientThread::Patience patience);
+/// It has owed an answer for so long that it isn't just slow.
+bool IsSilent(const std::string& disk);
 
-/// What the function answers; none when the disk is dead and would hold the main thread for ever. Other
-/// threads wait. The function owns all that it uses.
+/// What the function answers; none when the disk would hold the main thread, maybe for ever. Other threads
+/// wait. The function owns all that it uses.
 template <class Function>
 std::optional<std::invoke_result_t<Function&>> AskDisk(const std::string& path, Function ask) {
     const std::string disk = IsMainThread() ? FindOtherDisk(path) : std::string();
     if (disk.empty()) return ask();
     const auto answer = std::make_shared<std::optional<std::invoke_result_t<Function&>>>();
-    if (!DoOnOtherDisk(disk, [answer, ask = std::move(ask)]() mutable { *answer = ask(); })) return {};
+    if (!DoOnOtherDisk(
+            disk, [answer, ask = std::move(ask)]() mutable { *answer = ask(); }, kShortPatience))
+        return {};
     return std::move(*answer);
 }
 

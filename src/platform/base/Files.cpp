@@ -22,7 +22,9 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <random>
+#include <unordered_map>
 #include <utility>
 
 namespace platform {
@@ -266,10 +268,41 @@ int Make(const std::string& path) {
 
 constexpr int kNoAnswer = ENODEV;
 
+/// What the disks have told other threads. The main thread takes it when one is slow to tell again.
+template <class Answer>
+class LastAnswers {
+public:
+    void Note(const std::string& path, const Answer& answer) {
+        constexpr size_t kMany = 20'000;
+        const std::lock_guard lock(mutex_);
+        if (answers_.size() >= kMany) answers_.clear();
+        answers_.insert_or_assign(path, answer);
+    }
+
+    template <class Function>
+    std::optional<Answer> Ask(const std::string& path, Function ask) {
+        const auto answer = AskDisk(path, [this, path, ask] {
+            const Answer given = ask();
+            if (!IsMainThread()) Note(path, given);
+            return given;
+        });
+        if (answer || IsSilent(FindOtherDisk(path))) return answer;
+        const std::lock_guard lock(mutex_);
+        const auto last = answers_.find(path);
+        return last == answers_.end() ? std::nullopt : std::optional(last->second);
+    }
+
+private:
+    std::mutex mutex_;
+    std::unordered_map<std::string, Answer> answers_;
+};
+
 }  // namespace
 
 int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
-    const auto answer = AskDisk(path, [=] {
+    using Answers = LastAnswers<std::pair<int, FileInfo>>;
+    static Answers &files = *new Answers, &links = *new Answers;  // for threads that may never end
+    const auto answer = (followLinks ? files : links).Ask(path, [=] {
         FileInfo found{};
         const int error = LookAt(path, found, followLinks);
         return std::pair(error, found);
@@ -289,12 +322,12 @@ int ListFolder(const std::string& path, std::vector<std::string>& names, size_t 
 }
 
 bool AcceptsNewFiles(const std::string& folder) {
-    return AskDisk(folder,
-                   [=] {
-                       const FileCall call(folder);
-                       return faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
-                   })
-        .value_or(false);
+    static auto& folders = *new LastAnswers<bool>;
+    const auto ask = [=] {
+        const FileCall call(folder);
+        return faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
+    };
+    return folders.Ask(folder, ask).value_or(false);
 }
 
 int MakeFolder(const std::string& path) {
@@ -375,6 +408,7 @@ void InputFile::Close() {
 }
 
 int64_t InputFile::GetLength() const {
+    const FileCall call(path_);
     // The end of a block device (a disc) is found by going there; its status says 0.
     return descriptor_ < 0 ? 0 : std::clamp<int64_t>(lseek(descriptor_, 0, SEEK_END) - start_, 0, maxLength_);
 }

@@ -7,6 +7,8 @@
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusVirtualObject>
+#include <system_error>
+#include <thread>
 #include <utility>
 
 namespace platform {
@@ -66,6 +68,19 @@ PropertyValue FromVariant(const QVariant& variant) {
     return dictionary;
 }
 
+QString GetSignature(const Service::Method& method) {
+    QString signature;
+    for (const Service::Argument& argument : method.arguments)
+        signature += QString::fromStdString(argument.signature);
+    return signature;
+}
+
+PropertyArray GetArguments(const QDBusMessage& call) {
+    PropertyArray arguments;
+    for (const QVariant& argument : call.arguments()) arguments.push_back(FromVariant(argument));
+    return arguments;
+}
+
 }  // namespace
 
 class Service::Object : public QDBusVirtualObject {
@@ -79,6 +94,7 @@ public:
             return call.interface() == kPropertiesInterface ? AnswerProperties(call) : AnswerMethod(call);
         }
         QDBusMessage AnswerMethod(const QDBusMessage& call) const;
+        std::function<void()> Prepare(const QDBusMessage& call) const;
         QDBusMessage AnswerProperties(const QDBusMessage& call) const;
     };
 
@@ -132,12 +148,26 @@ private:
         if (!call.interface().isEmpty() && call.interface() != table_->name &&
             call.interface() != kPropertiesInterface)
             return false;
-        CallOnMainLoop([call, bus, weak = std::weak_ptr(table_)] {
-            QDBusMessage reply = call.createErrorReply(QDBusError::Failed, "The call failed.");
-            if (const auto table = weak.lock())
-                CatchAndReport("bus call", [&] { reply = table->Answer(call); });
-            if (call.isReplyRequired()) bus.send(reply);
-        });
+        const auto answer = [call, bus, weak = std::weak_ptr(table_)] {
+            CallOnMainLoop([=] {
+                QDBusMessage reply = call.createErrorReply(QDBusError::Failed, "The call failed.");
+                if (const auto table = weak.lock())
+                    CatchAndReport("bus call", [&] { reply = table->Answer(call); });
+                if (call.isReplyRequired()) bus.send(reply);
+            });
+        };
+        const auto preparation = table_->Prepare(call);
+        try {
+            if (preparation) {
+                std::thread([=] {
+                    preparation();
+                    answer();
+                }).detach();
+                return true;
+            }
+        } catch (const std::system_error&) {  // no thread, no wait
+        }
+        answer();
         return true;
     }
 
@@ -150,14 +180,16 @@ QDBusMessage Service::Object::Table::AnswerMethod(const QDBusMessage& call) cons
     const auto method = std::ranges::find(methods, call.member().toStdString(), &Method::name);
     if (method == methods.end())
         return call.createErrorReply(QDBusError::UnknownMethod, "There is no such method.");
-    QString signature;
-    for (const Argument& argument : method->arguments)
-        signature += QString::fromStdString(argument.signature);
-    if (call.signature() != signature)
-        return call.createErrorReply(QDBusError::InvalidArgs, "The arguments must be (" + signature + ").");
-    PropertyArray arguments;
-    for (const QVariant& argument : call.arguments()) arguments.push_back(FromVariant(argument));
-    return call.createReply(method->call(arguments));
+    if (call.signature() != GetSignature(*method))
+        return call.createErrorReply(QDBusError::InvalidArgs,
+                                     "The arguments must be (" + GetSignature(*method) + ").");
+    return call.createReply(method->call(GetArguments(call)));
+}
+
+std::function<void()> Service::Object::Table::Prepare(const QDBusMessage& call) const {
+    const auto method = std::ranges::find(methods, call.member().toStdString(), &Method::name);
+    if (method == methods.end() || !method->prepare || call.signature() != GetSignature(*method)) return {};
+    return method->prepare(GetArguments(call));
 }
 
 QDBusMessage Service::Object::Table::AnswerProperties(const QDBusMessage& call) const {

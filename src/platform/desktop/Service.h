@@ -22,6 +22,9 @@ public:
         std::vector<Argument> arguments;  // a call with others is refused
         /// Its answer goes back as an integer.
         std::function<int32_t(const PropertyArray& arguments)> call;
+        /// Asked on another thread. What it answers, if anything, is done before the call, on a thread of its
+        /// own: a wait that holds neither the main thread nor other calls.
+        std::function<std::function<void()>(const PropertyArray& arguments)> prepare = {};
     };
     struct Property {
         std::string name, signature;

@@ -1,8 +1,12 @@
 // The system's dialogs for files; Dialogs.h has the class.
+#include "platform/base/FileCalls.h"
 #include "platform/ui/Dialogs.h"
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"
 
+#include <unistd.h>
+
+#include <QDir>
 #include <QFileDialog>
 #include <QImageReader>
 
@@ -19,12 +23,18 @@ QString ToNameFilter(const FileDialog::Filter& filter) {
     return QString::fromStdString(filter.name) + " (" + (patterns.isEmpty() ? "*" : patterns.join(' ')) + ")";
 }
 
+/// Not the one on a dead disk, which would hold the dialog and with it the window.
+QString ChooseStartFolder(const std::string& wanted) {
+    const auto look = [wanted] { return access(wanted.c_str(), F_OK) == 0; };
+    return AskDisk(wanted, look).value_or(false) ? QFile::decodeName(wanted.c_str()) : QDir::homePath();
+}
+
 }  // namespace
 
 std::vector<std::string> FileDialog::Run() const {
     const Ref<Window> parent = Window::GetFront();
     QFileDialog dialog(parent ? GetWidget(*parent) : nullptr, QString::fromStdString(title),
-                       QFile::decodeName(folder.c_str()));
+                       ChooseStartFolder(folder));
     dialog.setFileMode(kind == Kind::kFiles  ? QFileDialog::ExistingFiles
                        : kind == Kind::kFile ? QFileDialog::ExistingFile
                                              : QFileDialog::Directory);

@@ -1,5 +1,6 @@
 #include "ui/services/Pasteboard.h"
 
+#include "core/files/UnseenLocation.h"
 #include "platform/base/PropertyList.h"
 #include "platform/graphics/ImageFile.h"
 
@@ -22,7 +23,7 @@ TFSSpec FindFirstRecording(const std::vector<uint8_t>& bytes) {
 std::optional<TFSSpec> GetPasteboardItemSourceFile(const platform::PasteboardItem& item) {
     const auto* recordings = item.Find(kFlavorRecordings);
     const TFSSpec file =
-        item.GetPath().empty() && recordings ? FindFirstRecording(*recordings) : TFSSpec(item.GetPath());
+        item.GetPath().empty() && recordings ? FindFirstRecording(*recordings) : LocateUnseen(item.GetPath());
     return file.IsValid() ? std::optional(file) : std::nullopt;
 }
 
