@@ -1,5 +1,6 @@
 // The system's dialogs for files; Dialogs.h has the class.
 #include "platform/base/FileCalls.h"
+#include "platform/base/Volumes.h"
 #include "platform/ui/Dialogs.h"
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"
@@ -9,6 +10,9 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QImageReader>
+#include <algorithm>
+#include <memory>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -23,34 +27,44 @@ QString ToNameFilter(const FileDialog::Filter& filter) {
     return QString::fromStdString(filter.name) + " (" + (patterns.isEmpty() ? "*" : patterns.join(' ')) + ")";
 }
 
-/// Not the one on a dead disk, which would hold the dialog and with it the window.
+bool DoesAnswer(const std::string& path) {
+    return AskDisk(path, [path] { return access(path.c_str(), F_OK); }).has_value();
+}
+
+/// A folder on a dead disk would hold the dialog, and with it the window.
 QString ChooseStartFolder(const std::string& wanted) {
-    const auto look = [wanted] { return access(wanted.c_str(), F_OK) == 0; };
-    return AskDisk(wanted, look).value_or(false) ? QFile::decodeName(wanted.c_str()) : QDir::homePath();
+    return DoesAnswer(wanted) ? QFile::decodeName(wanted.c_str()) : QDir::homePath();
+}
+
+/// Qt's own dialog looks at everything in its folder, also at dead disks, and its destructor waits for that.
+void Close(std::unique_ptr<QFileDialog> dialog) {
+    const auto isSilent = [](const Volume& volume) { return !DoesAnswer(volume.mountPoint); };
+    if (std::ranges::any_of(ListVolumes(), isSilent)) dialog.release()->setParent(nullptr);
 }
 
 }  // namespace
 
 std::vector<std::string> FileDialog::Run() const {
     const Ref<Window> parent = Window::GetFront();
-    QFileDialog dialog(parent ? GetWidget(*parent) : nullptr, QString::fromStdString(title),
-                       ChooseStartFolder(folder));
-    dialog.setFileMode(kind == Kind::kFiles  ? QFileDialog::ExistingFiles
-                       : kind == Kind::kFile ? QFileDialog::ExistingFile
-                                             : QFileDialog::Directory);
-    dialog.setOption(QFileDialog::ShowDirsOnly, kind == Kind::kFolder);
-    dialog.setOption(QFileDialog::HideNameFilterDetails);
-    dialog.setSupportedSchemes({"file"});
-    if (!prompt.empty()) dialog.setLabelText(QFileDialog::Accept, QString::fromStdString(prompt));
+    auto dialog = std::make_unique<QFileDialog>(parent ? GetWidget(*parent) : nullptr,
+                                                QString::fromStdString(title), ChooseStartFolder(folder));
+    dialog->setFileMode(kind == Kind::kFiles  ? QFileDialog::ExistingFiles
+                        : kind == Kind::kFile ? QFileDialog::ExistingFile
+                                              : QFileDialog::Directory);
+    dialog->setOption(QFileDialog::ShowDirsOnly, kind == Kind::kFolder);
+    dialog->setOption(QFileDialog::HideNameFilterDetails);
+    dialog->setSupportedSchemes({"file"});
+    if (!prompt.empty()) dialog->setLabelText(QFileDialog::Accept, QString::fromStdString(prompt));
     QStringList nameFilters;
     for (const Filter& filter : filters) nameFilters << ToNameFilter(filter);
-    if (!filters.empty()) dialog.setNameFilters(nameFilters);
+    if (!filters.empty()) dialog->setNameFilters(nameFilters);
 
     CancelClick();
     std::vector<std::string> paths;
-    if (dialog.exec() == QDialog::Accepted)
-        for (const QString& path : dialog.selectedFiles())
+    if (dialog->exec() == QDialog::Accepted)
+        for (const QString& path : dialog->selectedFiles())
             paths.push_back(QFile::encodeName(path).toStdString());
+    Close(std::move(dialog));
     return paths;
 }
 
