@@ -412,7 +412,12 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     const std::vector<TFSSpec> files = {TFSSpec(disk + "/x.mp4"), TFSSpec(folder / "a.mp4"),
                                         TFSSpec(disk + "/y.mp4")};
     platform::SetOtherDisk(disk);
+    // One that just takes long doesn't lose what a worker has seen there.
+    BackgroundTask<bool>("look", [seen = files[2]](const IsCancelled&) { return seen.Exists(); })
+        .GetResult()
+        .wait();
     std::optional<StalledDisk> stalled(std::in_place, disk, false);
+    EXPECT_TRUE(files[2].Exists());
     EXPECT_EQ(platform::FindOtherDisk(files[0].GetPOSIXPath()), disk);
     EXPECT_EQ(platform::FindOtherDisk(files[1].GetPOSIXPath()), "");
     SourceAdder adder;

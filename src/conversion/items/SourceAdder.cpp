@@ -372,7 +372,8 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         sources = FindSources();
     } catch (const LException& exception) {
         if (exception.GetCode() != kErrNoSuchVolume) throw;
-        for (const TFSSpec& location : locations) NoteFailure(location, kErrNoSuchVolume, nullptr);
+        for (const TFSSpec& location : locations)
+            if (!*isCancelled_) NoteFailure(location, kErrNoSuchVolume, nullptr);
     }
     std::stop_source keyringStop;
     uploadAccount_ = RunInBackground(
