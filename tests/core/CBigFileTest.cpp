@@ -106,6 +106,12 @@ TEST(CTransportStreamFile, LeavesOutWhatLiesAroundPackets) {
     prefixed.resize(prefixed.size() + 100);
     auto shown = packets;
     shown.resize(shown.size() + 96);
+    // Recordings of several receivers, joined.
+    std::vector<uint8_t> joined = prefixed, joinedPackets = packets;
+    for (const std::vector<uint8_t>& next : {packets, corrected}) {
+        joined.insert(joined.end(), next.begin(), next.end());
+        joinedPackets.insert(joinedPackets.end(), packets.begin(), packets.end());
+    }
     const std::vector<uint8_t> late(packets.begin() + 100, packets.end()),
         fromNext(packets.begin() + 188, packets.end());
     const auto plain = RandomBytes(100'000);
@@ -113,7 +119,7 @@ TEST(CTransportStreamFile, LeavesOutWhatLiesAroundPackets) {
         std::vector<uint8_t> file, contents;
     };
     for (const Case& each : {Case{packets, packets}, Case{prefixed, shown}, Case{corrected, packets},
-                             Case{late, fromNext}, Case{plain, plain}}) {
+                             Case{joined, joinedPackets}, Case{late, fromNext}, Case{plain, plain}}) {
         WriteWholeFile(scratch / "a.m2ts", each.file);
         CTransportStreamFile file(TFSSpec(scratch / "a.m2ts"));
         file.OpenDataFork();

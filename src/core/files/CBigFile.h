@@ -83,10 +83,20 @@ public:
     int64_t GetLength() override;
     int64_t GetEmptyStart() const override;
     size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
-    bool HasPrefixes() const { return layout_.prefixSize > 0; }
+    bool HasPrefixes() const { return !runs_.empty() && runs_.front().layout.prefixSize > 0; }
 
 private:
-    TransportLayout layout_;
+    /// Packets of one size: recordings of several receivers may have been joined.
+    struct Run {
+        int64_t start = 0;  // in the presented stream
+        TransportLayout layout;
+
+        int64_t Present(int64_t place) const;
+    };
+    std::vector<Run> FindRuns();
+    size_t ReadRun(const Run& run, uint8_t* buffer, size_t count, int64_t position);
+
+    std::vector<Run> runs_;  // none while the plain file is read
 };
 
 /// The numbered parts of a DVD-Video, DVD-Audio or HD DVD title set as one stream.

@@ -134,6 +134,8 @@ int64_t FindContent(CBigFile& file, int64_t position) {
     return std::max(content + zeros - kOwnZeros, position);
 }
 
+constexpr size_t kLayoutSize = 6 * 204;  // bytes that tell it
+
 static std::optional<TransportLayout> FindLayout(std::span<const uint8_t> bytes) {
     constexpr TransportLayout kLayouts[] = {{0, 188, 0}, {0, 192, 4}, {0, 204, 0}};
     // One byte proves nothing: a short text may begin with "G".
@@ -151,60 +153,120 @@ static std::optional<TransportLayout> FindLayout(std::span<const uint8_t> bytes)
     return std::nullopt;
 }
 
-std::optional<TransportLayout> TransportLayout::Find(CBigFile& file) {
-    std::array<uint8_t, 6 * 204> bytes;
-    const int64_t start = FindContent(file);
+/// Of the packets that follow the place.
+static std::optional<TransportLayout> FindLayoutAt(CBigFile& file, int64_t place) {
+    std::array<uint8_t, kLayoutSize> bytes;
     std::optional<TransportLayout> layout =
-        FindLayout(std::span(bytes).first(file.ReadAtMost(bytes.data(), bytes.size(), start)));
-    if (layout) layout->first += start;
+        FindLayout(std::span(bytes).first(file.ReadAtMost(bytes.data(), bytes.size(), place)));
+    if (layout) layout->first += place;
     return layout;
 }
 
+std::optional<TransportLayout> TransportLayout::Find(CBigFile& file) {
+    return FindLayoutAt(file, FindContent(file));
+}
+
 void CTransportStreamFile::OpenDataFork(int permission) {
-    layout_ = {};
+    runs_.clear();
     CBigFile::OpenDataFork(permission);
-    layout_ = TransportLayout::Find(*this).value_or(TransportLayout());  // still reads the plain file
+    runs_ = FindRuns();  // still reads the plain file
+}
+
+/// The packets whose size is another one at `to` than at `from` begin there.
+static TransportLayout FindChange(CBigFile& file, int64_t from, int64_t to, TransportLayout layout) {
+    while (to - from > 1) {
+        const int64_t middle = from + (to - from) / 2;
+        const std::optional<TransportLayout> found = FindLayoutAt(file, middle);
+        const bool isBehind = found && found->packetSize == layout.packetSize;
+        if (isBehind) layout = *found;
+        (isBehind ? to : from) = middle;
+    }
+    return layout;
+}
+
+/// Looks at a few places only: on slow disks each takes its time.
+std::vector<CTransportStreamFile::Run> CTransportStreamFile::FindRuns() {
+    constexpr int64_t kPlaces = 4;
+    std::vector<Run> runs = {{0, TransportLayout::Find(*this).value_or(TransportLayout())}};
+    const int64_t first = runs[0].layout.first, last = GetLength() - int64_t(kLayoutSize);
+    int64_t known = first;  // lies in the last run
+    for (int64_t i = 1; i <= kPlaces; ++i) {
+        const int64_t place = first + (last - first) * i / kPlaces;
+        if (place <= known) break;
+        const std::optional<TransportLayout> layout = FindLayoutAt(*this, place);
+        if (!layout) continue;
+        if (layout->packetSize != runs.back().layout.packetSize) {
+            const TransportLayout next = FindChange(*this, known, place, *layout);
+            const int64_t packets = runs.back().Present(next.first) / kPacketSize;  // the last may be cut off
+            runs.push_back({packets * kPacketSize, next});
+        }
+        known = place;
+    }
+    return runs;
+}
+
+/// Where the file's place lies in the presented stream.
+int64_t CTransportStreamFile::Run::Present(int64_t place) const {
+    const int64_t length = std::max<int64_t>(place - layout.first, 0),
+                  packetSize = int64_t(layout.packetSize);
+    return start + length / packetSize * kPacketSize +
+           std::clamp<int64_t>(length % packetSize - int64_t(layout.prefixSize), 0, kPacketSize);
 }
 
 int64_t CTransportStreamFile::GetLength() {
-    const int64_t length = std::max<int64_t>(CBigFile::GetLength() - layout_.first, 0),
-                  packetSize = int64_t(layout_.packetSize);
-    return length / packetSize * kPacketSize +
-           std::clamp<int64_t>(length % packetSize - int64_t(layout_.prefixSize), 0, kPacketSize);
+    const int64_t length = CBigFile::GetLength();
+    return runs_.empty() ? length : runs_.back().Present(length);
 }
 
 int64_t CTransportStreamFile::GetEmptyStart() const {
-    return layout_.first / int64_t(layout_.packetSize) * kPacketSize;
+    if (runs_.empty()) return 0;
+    const TransportLayout& layout = runs_.front().layout;
+    return layout.first / int64_t(layout.packetSize) * kPacketSize;
 }
 
 size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
     if (position < 0) ThrowLException(kErrBadParameter);
-    const int64_t first = layout_.first, packetSize = int64_t(layout_.packetSize);
-    if (packetSize == kPacketSize) return CBigFile::ReadAtMost(buffer, count, first + position);
+    if (runs_.empty()) return CBigFile::ReadAtMost(buffer, count, position);
+    auto next = std::ranges::upper_bound(runs_, position, {}, &Run::start);
+    size_t done = 0;
+    for (size_t piece = 0; done < count; done += piece) {
+        const int64_t at = position + int64_t(done), end = next == runs_.end() ? INT64_MAX : next->start;
+        const size_t wanted = size_t(std::min(int64_t(count - done), end - at));
+        piece = ReadRun(*std::prev(next), static_cast<uint8_t*>(buffer) + done, wanted, at);
+        if (piece < wanted || next == runs_.end()) return done + piece;
+        ++next;
+    }
+    return done;
+}
+
+size_t CTransportStreamFile::ReadRun(const Run& run, uint8_t* buffer, size_t count, int64_t position) {
+    const TransportLayout& layout = run.layout;
+    const int64_t first = layout.first, packetSize = int64_t(layout.packetSize);
+    if (packetSize == kPacketSize) return CBigFile::ReadAtMost(buffer, count, first + position - run.start);
     count = size_t(std::clamp<int64_t>(GetLength() - position, 0, int64_t(count)));
     std::vector<uint8_t> packets;
     size_t done = 0;
     while (done < count) {
         // A run of whole packets at once, then their contents alone.
         constexpr int64_t kMaxPackets = 4096;
-        const int64_t at = position + int64_t(done);
+        const int64_t at = position - run.start + int64_t(done);
         const int64_t skipped = at % kPacketSize;
-        const int64_t run =
+        const int64_t wanted =
             std::min((skipped + int64_t(count - done) + kPacketSize - 1) / kPacketSize, kMaxPackets);
-        packets.resize(size_t(run * packetSize) + kLookahead);
+        packets.resize(size_t(wanted * packetSize) + kLookahead);
         const size_t read =
             CBigFile::ReadAtMost(packets.data(), packets.size(), first + at / kPacketSize * packetSize);
         const size_t before = done;
         size_t shift = 0;
-        for (size_t packet = 0; packet < size_t(run * packetSize) && done < count;
+        for (size_t packet = 0; packet < size_t(wanted * packetSize) && done < count;
              packet += size_t(packetSize)) {
-            shift = FindPacketShift(layout_, std::span(packets).first(read).subspan(std::min(packet, read)),
+            shift = FindPacketShift(layout, std::span(packets).first(read).subspan(std::min(packet, read)),
                                     shift);
             const size_t from = packet == 0 ? size_t(skipped) : 0;
-            const size_t start = packet + shift + layout_.prefixSize + from;
+            const size_t start = packet + shift + layout.prefixSize + from;
             if (start >= read) break;
             const size_t piece = std::min({size_t(kPacketSize) - from, count - done, read - start});
-            std::memcpy(static_cast<uint8_t*>(buffer) + done, &packets[start], piece);
+            std::memcpy(buffer + done, &packets[start], piece);
             done += piece;
         }
         if (done == before) break;
