@@ -1,5 +1,6 @@
 #include "media/bitstream/MPEG2VideoHeaders.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -153,6 +154,20 @@ double GetMPEG2PixelAspect(const MPEG2SequenceInfo& info) {
         if (std::abs(height / width * aspect - kWideShape) <= 0.05) return aspect;
     }
     return width * displayAspect / height;
+}
+
+double ReadMPEG2PixelAspect(std::span<const uint8_t> picture) {
+    constexpr uint8_t kPicture = 0x00, kSequenceHeader = 0xB3, kExtension = 0xB5;
+    constexpr size_t kStartCodeSize = 4;
+    if (FastFindStartCodePrefix(picture.first(std::min(picture.size(), kStartCodeSize))) != 0) return 0;
+    MPEG2SequenceInfo info;
+    for (size_t at = 0; at + kStartCodeSize <= picture.size() && picture[at + 3] != kPicture;
+         at = FastFindStartCodePrefix(picture, at + kStartCodeSize)) {
+        CBitStream in(picture.subspan(at + kStartCodeSize));
+        if (picture[at + 3] == kSequenceHeader && !ParseMPEG2SequenceHeader(in, info)) return 0;
+        if (picture[at + 3] == kExtension) ParseMPEG2Extension(in, info);
+    }
+    return info.width > 0 ? GetMPEG2PixelAspect(info) : 0;
 }
 
 double GetMPEG2FrameRate(const MPEG2SequenceInfo& info) {

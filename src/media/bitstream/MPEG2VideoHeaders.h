@@ -4,6 +4,7 @@
 #include "core/BitStream.h"
 
 #include <cstdint>
+#include <span>
 
 /// Everything the headers told so far; its user keeps it from header to header.
 struct MPEG2SequenceInfo {
@@ -61,5 +62,7 @@ int32_t ParseMPEG2Extension(CBitStream& in, MPEG2SequenceInfo& info);
 
 /// Height of a pixel divided by its width.
 double GetMPEG2PixelAspect(const MPEG2SequenceInfo& info);
+/// The same of a coded picture that a sequence header begins; 0 of any other.
+double ReadMPEG2PixelAspect(std::span<const uint8_t> picture);
 /// Frames per second; 0 before a sequence header was parsed.
 double GetMPEG2FrameRate(const MPEG2SequenceInfo& info);

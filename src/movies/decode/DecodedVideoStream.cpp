@@ -2,6 +2,7 @@
 
 #include "core/Status.h"
 #include "media/bitstream/DVHeaders.h"
+#include "media/bitstream/MPEG2VideoHeaders.h"
 #include "media/mpeg/LostKeyPictures.h"
 #include "movies/SharedTimes.h"
 
@@ -43,6 +44,7 @@ DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     latestEarly_ = INT64_MIN;
     inDecoder_.reset();
+    pixelRatios_.clear();
     dvTimeCodes_ = {};
     FrameStream::BeginSegment(segment);
     const platform::CodecParameters& codec = adapter_->GetParameters();
@@ -98,7 +100,26 @@ void DecodedVideoStream::Send(const platform::Packet& fetched) {
     FrameStream::Send(packet);
 }
 
+/// Decoders take the shapes of MPEG-1 and 2 literally. We know what encoders mean by them, and the preview
+/// shows that.
+void DecodedVideoStream::NoteShape(const platform::Packet& packet) {
+    const std::string& codec = adapter_->GetParameters().codec;
+    if (packet.position < 0 || (codec != "mpeg1video" && codec != "mpeg2video")) return;
+    const double pixelRatio = ReadMPEG2PixelAspect(packet.Data());
+    const auto behind = pixelRatios_.upper_bound(packet.position);
+    if (pixelRatio > 0 && (behind == pixelRatios_.begin() || std::prev(behind)->second != pixelRatio))
+        pixelRatios_.insert_or_assign(packet.position, pixelRatio);
+}
+
+void DecodedVideoStream::CorrectShape(platform::VideoFrame& frame) const {
+    constexpr int32_t kUnit = 1 << 20;
+    const auto behind = pixelRatios_.upper_bound(frame.position);
+    if (behind != pixelRatios_.begin())
+        frame.pixelAspect = {int32_t(std::lround(kUnit / std::prev(behind)->second)), kUnit};
+}
+
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
+    NoteShape(packet);
     platform::Packet sent = packet;
     // Of files that only have decoding times, some demuxers give B pictures those as times to be shown at.
     const bool isUntold = sent.pts == platform::kNoTime || (usesClock_ && sent.pts == sent.dts);
@@ -199,6 +220,7 @@ void DecodedVideoStream::Reset() {
 }
 
 void DecodedVideoStream::Take(platform::VideoFrame frame) {
+    CorrectShape(frame);
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
     if (usesClock_)
         time = clock_.Shown(time, frame.pictureType);

@@ -6,6 +6,7 @@
 #include "movies/decode/FrameStream.h"
 #include "movies/decode/PictureSpreader.h"
 
+#include <map>
 #include <optional>
 #include <set>
 
@@ -40,6 +41,8 @@ protected:
 
 private:
     void FollowLostKey(platform::Packet& packet);
+    void NoteShape(const platform::Packet& packet);
+    void CorrectShape(platform::VideoFrame& frame) const;
     bool IsUnwanted(int64_t time);
     void PlaceReady();
     void Place(TimedPicture picture);
@@ -77,4 +80,5 @@ private:
     /// From the last frame that came out to the latest that went in.
     std::optional<ReaderTimeRange> inDecoder_;
     DVTimeCodes dvTimeCodes_;
+    std::map<int64_t, double> pixelRatios_;  // of MPEG-1 and 2: by the place in the file from which they hold
 };
