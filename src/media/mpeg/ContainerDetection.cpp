@@ -10,6 +10,7 @@
 #include "media/bitstream/VC1Headers.h"
 
 #include <algorithm>
+#include <array>
 
 static constexpr size_t kFirstBlock = 65536;
 
@@ -166,4 +167,28 @@ OSType DetectVideoCodec(std::span<const uint8_t> bytes) {
         at = next;
     }
     return 0;
+}
+
+/// Slices of MPEG-2 have the codes of H.264's parameter sets, too, but not that of the delimiter before them.
+OSType GetSequenceCodec(std::span<const uint8_t> bytes) {
+    constexpr size_t kStartCodeSize = 4;
+    const size_t first = FastFindStartCodePrefix(bytes.first(std::min(bytes.size(), kStartCodeSize + 1)));
+    if (first > 1 || first + kStartCodeSize > bytes.size()) return 0;
+    if (bytes[first + 3] == 0xB3) {
+        CBitStream in(bytes.subspan(first + kStartCodeSize));
+        MPEG2SequenceInfo info;
+        return ParseMPEG2SequenceHeader(in, info) ? FourCC("mpv ") : 0;
+    }
+    std::array<uint8_t, 3> codes{};
+    size_t at = first;
+    for (uint8_t& code : codes) {
+        if (at + kStartCodeSize > bytes.size()) break;
+        code = bytes[at + 3];
+        at = FastFindStartCodePrefix(bytes, at + kStartCodeSize);
+    }
+    const auto [delimiter, sequence, picture] = codes;
+    if (delimiter == 0x09 && (sequence & 0x9F) == 7 && (picture & 0x9F) == 8) return FourCC("h264");
+    constexpr uint8_t kDelimiter = 35 << 1, kVideoSet = 32 << 1, kSequenceSet = 33 << 1;
+    const bool hasDelimiter = codes[0] == kDelimiter;
+    return codes[hasDelimiter] == kVideoSet && codes[hasDelimiter + 1u] == kSequenceSet ? FourCC("hevc") : 0;
 }

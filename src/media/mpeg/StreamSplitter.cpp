@@ -32,6 +32,11 @@ StreamSplitter::StreamSplitter(OSType codec) : codec_(codec), splitter_(AccessUn
 }
 
 void StreamSplitter::Add(const MPSPacket& packet) {
+    if (packet.startsUnit) FollowSequence(packet);
+    if (isForeign_) {
+        unknownBytes_ += int64_t(packet.payload.size());
+        return;
+    }
     splitter_->Add(packet);
     if (!MayChange(codec_)) return;
     if (HasUnit()) Forget();
@@ -42,10 +47,23 @@ void StreamSplitter::Add(const MPSPacket& packet) {
     if (amount_ >= nextLook_) LookForCodec();
 }
 
+/// Most packets that begin with headers tell the codec at once. To a splitter those of another one look like
+/// pictures, too.
+void StreamSplitter::FollowSequence(const MPSPacket& packet) {
+    if (codec_ != FourCC("mpv ") && codec_ != FourCC("h264")) return;
+    const OSType codec = GetSequenceCodec(packet.payload);
+    if (codec == 0 || (codec == codec_ && !isForeign_)) return;
+    if (!isForeign_) EndPictures(0);
+    isForeign_ = codec == FourCC("hevc");
+    if (!isForeign_) codec_ = codec;
+    splitter_ = AccessUnitSplitter::Create(codec_);
+    Forget();
+}
+
 AccessUnit StreamSplitter::TakeUnit() {
-    if (!lastPicture_) return splitter_->TakeUnit();
-    AccessUnit unit = std::move(*lastPicture_);
-    lastPicture_.reset();
+    if (lastPictures_.empty()) return splitter_->TakeUnit();
+    AccessUnit unit = std::move(lastPictures_.front());
+    lastPictures_.pop_front();
     return unit;
 }
 
@@ -57,7 +75,8 @@ void StreamSplitter::Finish() {
 
 void StreamSplitter::Restart() {
     splitter_->Restart();
-    lastPicture_.reset();
+    lastPictures_.clear();
+    isForeign_ = false;
     Forget();
 }
 
@@ -83,18 +102,20 @@ void StreamSplitter::LookForCodec() {
 }
 
 void StreamSplitter::ChangeCodec(OSType codec, size_t first) {
-    if (IsVideoCodec(codec_)) {
-        // The splitter waits for the end of its last picture, and has taken all for that.
-        splitter_->Finish();
-        if (splitter_->HasUnit()) {
-            lastPicture_ = splitter_->TakeUnit();
-            std::vector<uint8_t>& bytes = lastPicture_->bytes;
-            bytes.resize(bytes.size() - std::min(bytes.size(), bytes_.size() - pieces_[first].start));
-        }
-    }
-    lastCodec_ = std::exchange(codec_, codec);
+    if (IsVideoCodec(codec_)) EndPictures(bytes_.size() - pieces_[first].start);
+    codec_ = codec;
     splitter_ = AccessUnitSplitter::Create(codec);
     for (size_t i = first; i < pieces_.size(); ++i) splitter_->Add(GetPacket(i));
+}
+
+/// The splitter waits for the end of its last picture, and may have taken what isn't its own for that.
+void StreamSplitter::EndPictures(size_t foreignBytes) {
+    lastCodec_ = codec_;
+    splitter_->Finish();
+    while (splitter_->HasUnit()) lastPictures_.push_back(splitter_->TakeUnit());
+    if (lastPictures_.empty()) return;
+    std::vector<uint8_t>& bytes = lastPictures_.back().bytes;
+    bytes.resize(bytes.size() - std::min(bytes.size(), foreignBytes));
 }
 
 /// The last picture of the old codec is still there, and would mislead: skips it.

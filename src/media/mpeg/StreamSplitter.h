@@ -4,8 +4,8 @@
 
 #include "media/mpeg/AccessUnitSplitter.h"
 
+#include <deque>
 #include <memory>
-#include <optional>
 #include <vector>
 
 class StreamSplitter {
@@ -16,12 +16,12 @@ public:
     void Finish();
     void Restart();
 
-    bool HasUnit() const { return lastPicture_ || splitter_->HasUnit(); }
+    bool HasUnit() const { return !lastPictures_.empty() || splitter_->HasUnit(); }
     AccessUnit TakeUnit();
     bool EndsTorn() const { return splitter_->EndsTorn(); }
     int64_t GetNextPosition() const { return splitter_->GetNextPosition(); }
 
-    OSType GetCodec() const { return lastPicture_ ? lastCodec_ : codec_; }  // of the next unit
+    OSType GetCodec() const { return lastPictures_.empty() ? codec_ : lastCodec_; }  // of the next unit
     /// How much data so far was of no codec that is known here.
     int64_t GetUnknownBytes() const { return unknownBytes_; }
 
@@ -33,17 +33,20 @@ private:
     };
 
     void Forget();
+    void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
     size_t FindStartOfCodec() const;
     OSType FindCodec(size_t first) const;
     void ChangeCodec(OSType codec, size_t first);
+    void EndPictures(size_t foreignBytes);
     MPSPacket GetPacket(size_t index) const;
 
     OSType codec_;
     std::unique_ptr<AccessUnitSplitter> splitter_;
     int64_t unknownBytes_ = 0;
-    std::optional<AccessUnit> lastPicture_;  // of the codec before
+    std::deque<AccessUnit> lastPictures_;  // of the codec before
     OSType lastCodec_ = 0;
+    bool isForeign_ = false;  // the stream went on in a codec that can't be cut
 
     // What came since the last unit.
     std::vector<Piece> pieces_;
