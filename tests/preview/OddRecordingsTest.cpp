@@ -298,6 +298,32 @@ void MakeAC3Plain(std::vector<uint8_t>& bytes) {
     });
 }
 
+/// Codes 2 and 3 of MPEG-1 stand for shapes of pixels, but some encoders mean that of the picture.
+void SetStandardAspect(std::vector<uint8_t>& bytes) {
+    ForEachHeader(bytes, 0xB3, [](uint8_t* header) { header[3] = uint8_t(0x20 | (header[3] & 15)); });
+}
+
+// Recordings that change
+
+std::vector<uint8_t> MakeRecording(const std::string& inputs, const std::string& coding) {
+    const ScratchFolder folder;
+    RunFFmpeg(inputs + " " + coding + " " + Quoted(folder / "a.ts"));
+    return ReadWholeFile(folder / "a.ts");
+}
+
+auto Append(const std::string& coding) {
+    return [=](std::vector<uint8_t>& bytes) {
+        const auto next = MakeRecording(NumberedInputs(kFrames / 25.0, "25", "320x240", kFrames), coding);
+        bytes.insert(bytes.end(), next.begin(), next.end());
+    };
+}
+
+/// At first its tables name no video.
+void BeginAsRadio(std::vector<uint8_t>& bytes) {
+    const auto radio = MakeRecording("-f lavfi -i sine=r=48000:d=5", "-c:a mp2 -streamid 0:257");
+    bytes.insert(bytes.begin(), radio.begin(), radio.end());
+}
+
 struct Oddity {
     const char* name;
     const char* coding;
@@ -308,6 +334,7 @@ struct Oddity {
     const char* extension = "ts";
     av::AVContainerKind container = av::kContainerNone;  // that the preview is told
     bool isWhole = false;                                // every picture comes at its time
+    size_t pictures = kFrames / 2;                       // at least
 };
 
 void PrintTo(const Oddity& oddity, std::ostream* out) {
@@ -327,6 +354,15 @@ struct Shown {
     std::vector<std::pair<int, int>> pictures;  // number and time in frames
     double sound = 0;                           // seconds
     std::vector<double> beeps;
+    double shape = 0;  // width over height of the last picture
+
+    /// From the first picture on.
+    void MakeRelative() {
+        if (pictures.empty()) return;
+        const int start = pictures[0].second;
+        for (auto& [number, time] : pictures) time -= start;
+        for (double& beep : beeps) beep -= start / 25.0;
+    }
 };
 
 Shown Convert(const std::string& path) {
@@ -342,6 +378,8 @@ Shown Convert(const std::string& path) {
                            {reinterpret_cast<const float*>(audio.Plane()), size_t(audio.samples)}, 48000);
         if (item->kind != ReaderItem::Kind::kPicture) continue;
         const platform::VideoFrame& frame = item->picture;
+        const double pixelAspect = frame.pixelAspect.AsDouble();
+        shown.shape = frame.width * (pixelAspect > 0 ? pixelAspect : 1) / frame.height;
         const uint8_t* const row = frame.planes[0] + ptrdiff_t(frame.height / 2) * frame.rowBytes[0];
         int number = 0;
         for (int bit = 0; bit < kNumberBits; ++bit)
@@ -351,6 +389,7 @@ Shown Convert(const std::string& path) {
     const StreamLoss loss = reader->GetLoss().audio;
     if (reader->GetAudio()) shown.sound = double(loss.statedTime - loss.lostTime) / kReaderTimeScale;
     shown.beeps = finder.beeps;
+    shown.MakeRelative();
     return shown;
 }
 
@@ -367,6 +406,7 @@ Shown Preview(const std::string& path, av::AVContainerKind container) {
                                         std::lround(double(picture.cts - pictures[0].cts) / 3600));
         if (shown.pictures.empty() || shown.pictures.back() != entry) shown.pictures.push_back(entry);
     }
+    if (!pictures.empty()) shown.shape = pictures.back().shape;
     shown.sound = double(player.screen->audioTime) / kTicksPerSecond;
     for (const double beep : player.screen->GetBeeps())
         shown.beeps.push_back(beep - double(pictures[0].cts) / kTicksPerSecond);
@@ -382,6 +422,9 @@ std::string Compare(Shown converted, Shown previewed) {
     if (!missing.empty() || !others.empty())
         return "the preview lacks " + testing::PrintToString(missing) + " and shows " +
                testing::PrintToString(others);
+    if (std::abs(previewed.shape - converted.shape) > 0.01)
+        return "shapes are " + std::to_string(converted.shape) + " and, in the preview, " +
+               std::to_string(previewed.shape);
     if (previewed.sound < converted.sound - 0.3)
         return std::to_string(converted.sound) + " s of sound, but in the preview " +
                std::to_string(previewed.sound);
@@ -416,7 +459,7 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
     WriteWholeFile(path, bytes);
 
     const Shown converted = Convert(path);
-    EXPECT_GE(converted.pictures.size(), size_t(kFrames) / 2);
+    EXPECT_GE(converted.pictures.size(), oddity.pictures);
     EXPECT_GE(converted.sound, kFrames / 25.0 - 0.5);
     for (int i = 0; oddity.isWhole && i < kFrames; ++i)
         ASSERT_EQ(converted.pictures.at(size_t(i)), std::pair(i, i));
@@ -525,6 +568,23 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},
         Oddity{.name = "aReservedAspectRatio", .coding = kMPEG2, .changeBytes = SetReservedAspect},
         Oddity{.name = "highProfile", .coding = kMPEG2, .changeBytes = SetHighProfile},
+        Oddity{.name = "mpeg1WithAnAspectOfMPEG2",
+               .coding = "-c:v mpeg1video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2",
+               .changeBytes = SetStandardAspect,
+               .extension = "mpg"},
+        Oddity{.name = "mpeg2FollowsH264",
+               .coding = kH264,
+               .changeBytes = Append(kMPEG2),
+               .pictures = 2 * kFrames},
+        Oddity{.name = "hevcFollowsMPEG2",
+               .coding = kMPEG2,
+               .changeBytes = Append("-c:v libx265 -preset ultrafast -x265-params log-level=none -an"),
+               .pictures = kFrames},
+        Oddity{.name = "beginsAsRadio",
+               .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2 "
+                         "-output_ts_offset 5",
+               .changeBytes = BeginAsRadio,
+               .pictures = kFrames},
         Oddity{.name = "aPacketIsDamaged", .coding = kMPEG2, .change = DamagePacket},
         Oddity{.name = "packetsOf192Bytes", .coding = kMPEG2, .extension = "m2ts"},
         Oddity{.name = "packetsOf204Bytes", .coding = kMPEG2, .changeBytes = AddParity}),

@@ -39,6 +39,7 @@ public:
     struct Picture {
         int number;
         int64_t cts, shownAt;
+        double shape;  // width over height
     };
 
     std::vector<Picture> GetPictures() {
@@ -72,7 +73,8 @@ private:
     void ReceiveChunk(const av::AVDecodedVideoChunk& chunk) override {
         if (!chunk.frame) return;
         const std::lock_guard lock(mutex_);
-        pictures_.push_back({ReadPictureNumber(*chunk.frame), chunk.frame->GetCTS(), av::AVMicroseconds()});
+        pictures_.push_back({ReadPictureNumber(*chunk.frame), chunk.frame->GetCTS(), av::AVMicroseconds(),
+                             1 / chunk.frame->GetDisplayAspect()});
     }
     void ReceiveChunk(const av::AVDecodedAudioChunk& chunk) override {
         if (!chunk.frame) return;

@@ -91,11 +91,14 @@ private:
     StreamDescriber* Discover(const MPSPacket& packet);
     bool IsUnnamedVideo(const StreamDescriber& describer, const MPSPacket& packet) const;
     void Describe(int64_t least);
+    void FindLateVideo(const TransportTables::Program& program);
     TransportTables::Program FindLateAudio();
     void FindFurtherAudio(const TransportTables::Program& program);
     int64_t GetPosition(int64_t place) const;
-    void ReadAudioAt(int64_t place);
+    void ReadStreamsAt(int64_t place, Kind kind, int64_t length);
+    TransportTables ReadTablesAt(int64_t position);
     TransportTables::Program ReadProgramAt(int64_t position);
+    void FollowRadio(TransportTables& tables);
     const StreamDescriber* FindFilm() const;
     void TakeDescriptions();
     void MeasureTime();
@@ -186,12 +189,12 @@ int64_t Analyzer::GetPosition(int64_t place) const {
     return size * place / kPlaces - std::min(kMegabyte, size / kPlaces);
 }
 
-void Analyzer::ReadAudioAt(int64_t place) {
+void Analyzer::ReadStreamsAt(int64_t place, Kind kind, int64_t length) {
     const int64_t position = GetPosition(place);
-    demuxer_.SetEnd(position + kMegabyte);
+    demuxer_.SetEnd(position + length);
     demuxer_.Seek(position);
-    const auto isOpen = [](const StreamDescriber& describer) {
-        return describer.GetKind() == Kind::kAudio && !describer.IsDescribed();
+    const auto isOpen = [kind](const StreamDescriber& describer) {
+        return describer.GetKind() == kind && !describer.IsDescribed();
     };
     MPSPacket packet;
     while (demuxer_.ReadNextPacket(packet)) {
@@ -201,6 +204,22 @@ void Analyzer::ReadAudioAt(int64_t place) {
     }
     for (const auto& describer : describers_)
         if (isOpen(*describer)) describer->Finish();
+}
+
+/// What begins as radio may be a film half an hour later.
+void Analyzer::FindLateVideo(const TransportTables::Program& program) {
+    constexpr int64_t kToKeyPicture = 4 * kMegabyte;
+    const auto isVideo = [](const auto& describer) { return describer->GetKind() == Kind::kVideo; };
+    const auto hasCome = [&](const auto& describer) {
+        return isVideo(describer) && describer->GetFirstTimestamp() != 0;
+    };
+    const bool isNamed = std::ranges::any_of(describers_, isVideo);
+    for (int64_t place = 1; isNamed && place <= kPlaces && std::ranges::none_of(describers_, hasCome);
+         ++place) {
+        std::erase_if(describers_, isVideo);
+        AddTransportStreams(program);
+        ReadStreamsAt(place, Kind::kVideo, kToKeyPicture);
+    }
 }
 
 /// Where the start has no audio, it may begin long after the video: looks at some places farther on. Answers
@@ -217,7 +236,7 @@ TransportTables::Program Analyzer::FindLateAudio() {
     for (int64_t place = 1; place <= kPlaces && !hasAudio(); ++place) {
         std::erase_if(describers_, isAudio);
         if (!discovers_) AddTransportStreams(program = ReadProgramAt(GetPosition(place)));
-        ReadAudioAt(place);
+        ReadStreamsAt(place, Kind::kAudio, kMegabyte);
     }
     return program;
 }
@@ -233,14 +252,18 @@ void Analyzer::FindFurtherAudio(const TransportTables::Program& program) {
             if (isAwaited(describer)) lateAudio_.insert(describer->GetStreamID());
         std::erase_if(describers_, isAwaited);
         AddTransportStreams(program);
-        ReadAudioAt(place);
+        ReadStreamsAt(place, Kind::kAudio, kMegabyte);
     }
 }
 
-TransportTables::Program Analyzer::ReadProgramAt(int64_t position) {
+TransportTables Analyzer::ReadTablesAt(int64_t position) {
     position -= position % av::kTSPacketSize;
     CVectoredFile place(demuxer_.GetFile(), {{position, kMegabyte}});
-    for (const TransportTables::Program& program : ReadTransportTables(place).programs)
+    return ReadTransportTables(place);
+}
+
+TransportTables::Program Analyzer::ReadProgramAt(int64_t position) {
+    for (const TransportTables::Program& program : ReadTablesAt(position).programs)
         if (program.number == info_.titleOrProgram) return program;
     return {};
 }
@@ -385,6 +408,26 @@ void Analyzer::NoteRefusedAudio(const TransportTables::Program& program) {
     }
 }
 
+/// Of a recording that begins as radio the tables name the video only where it comes. Its audio goes on
+/// there.
+void Analyzer::FollowRadio(TransportTables& tables) {
+    const auto isVideo = [](const av::AVStreamPIDEntry& stream) { return av::IsVideoStreamKey(stream.key); };
+    const auto hasVideo = [&](const TransportTables::Program& program) {
+        return FindRefusedVideoCodec(program) != 0 || std::ranges::any_of(program.streams, isVideo);
+    };
+    constexpr int64_t kLeast = 64 << 10;
+    const int64_t size = demuxer_.GetFileSize();
+    for (int64_t rest = size / 2; rest > kLeast && std::ranges::none_of(tables.programs, hasVideo);
+         rest /= 2) {
+        for (const TransportTables::Program& later : ReadTablesAt(size - rest).programs) {
+            auto program =
+                std::ranges::find(tables.programs, later.number, &TransportTables::Program::number);
+            if (program == tables.programs.end()) program = tables.programs.begin();  // of another recording
+            std::ranges::copy_if(later.streams, std::back_inserter(program->streams), isVideo);
+        }
+    }
+}
+
 void Analyzer::AnalyzeTransportStream() {
     CBigFile& file = *demuxer_.GetFile();
     const auto* packets = dynamic_cast<CTransportStreamFile*>(&file);
@@ -398,6 +441,7 @@ void Analyzer::AnalyzeTransportStream() {
         tables.programs = {{1, -1, {}, tables.recordedStreams}};
         discovers_ = !isRecording;
     }
+    if (!discovers_ && !isRecording) FollowRadio(tables);
     if (tables.programs.size() == 1 && !discovers_) AddUnnamedAudio(file, tables.programs[0]);
     const std::vector<bool> clear = FindClearStreams(file, tables);
     for (const TransportTables::Program& program : tables.programs) {
@@ -413,6 +457,7 @@ void Analyzer::AnalyzeTransportStream() {
     info_.pmtPID = program.pmtPID;
     AddTransportStreams(program);
     Describe(discovers_ ? kWithoutTable : kMegabyte);
+    FindLateVideo(program);
     const TransportTables::Program lateProgram = FindLateAudio();
     if (lateProgram.streams.empty()) FindFurtherAudio(program);
     TakeDescriptions();

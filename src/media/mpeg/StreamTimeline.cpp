@@ -18,6 +18,7 @@ int64_t Unwrap(int64_t value, int64_t time) {
     return value + ranges * kRange;
 }
 
+constexpr int64_t kMostBetweenStarts = 30 * kTicksPerSecond;  // of streams whose pictures last for seconds
 constexpr int64_t kMostAhead =
     10 * kTicksPerSecond;  // of the clock: data comes some time before it is needed
 
@@ -61,6 +62,10 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
                             bool clockHasJumped, bool isSlideShow, int64_t reordering) {
     const bool keepsStep = KeepsStep(timestamp, clock);
     const bool isSteady = keepsStep && steady_ && steady_->clockBreaks == clock.breaks;
+    // A stream may only begin in a recording that was joined on, where the others will go on as well.
+    const bool isBehindBreak = keepsStep && steady_ && clock.breaks > steady_->clockBreaks;
+    const int64_t mostBehind = isBehindBreak ? kTicksPerSecond : kMostBetweenStarts;
+    if (expected == kNoTime && Find(timestamp, latest_) < latest_ - mostBehind) expected = latest_;
     int64_t time;
     bool goesOn = true;
     if (isSteady && !clockHasJumped) {

@@ -66,7 +66,10 @@ double GorimMPEGParserBase::GetProgress() const {
 }
 
 void GorimMPEGParserBase::Add(const MPSAccessUnit& unit) {
-    const bool isBehindPictures = hasVideo_ && unit.frameType == 0;
+    // Some recordings begin as radio. Else audio comes only a moment before the first picture.
+    constexpr int64_t kMoment = 3 * kTicksPerSecond;
+    hasPicture_ |= unit.frameType != 0;
+    const bool isBehindPictures = hasVideo_ && unit.frameType == 0 && (hasPicture_ || unit.time < kMoment);
     int64_t& end = isBehindPictures ? audioEndTime_ : endTime_;
     end = std::max<int64_t>(end, unit.time + std::llround(unit.duration));
     if (isBehindPictures) return;

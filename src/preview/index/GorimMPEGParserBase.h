@@ -33,7 +33,7 @@ private:
     int64_t ChooseAccessPointOffset(int64_t unitPosition) const;
 
     CMPSProvider provider_;
-    bool isTransportStream_ = false, hasVideo_ = false;
+    bool isTransportStream_ = false, hasVideo_ = false, hasPicture_ = false;
     std::unique_ptr<MPEGStreamInfo> index_;
     std::optional<MPEGStreamInfoEntry> pending_;  // the access point whose first picture is being measured
     int64_t endTime_ = 0;                         // of the pictures, or of the only audio

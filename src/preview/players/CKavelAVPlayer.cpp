@@ -60,6 +60,11 @@ std::shared_ptr<av::AVMovieMetaData> BuildIndexMetaData(KavelAsset& item, av::AV
         source, item.GetVideoPID() > 0 ? item.GetVideoPID() : item.GetSelectedAudioID());
 }
 
+/// As recordings do that begin as radio.
+bool BeginsWithoutPictures(const MPEGStreamInfo& index) {
+    return index.GetEntries().size() > 1 && index.GetEntries().front().firstPictureSize == 0;
+}
+
 void SelectStream(av::AVPIDInterface& streams, av::AVStreamSlot slot, const av::AVStreamPIDEntry& stream) {
     if (stream.pid <= 0) return;
     streams.SetPreference(slot, stream);
@@ -158,7 +163,7 @@ OSStatus CKavelAVPlayer::GetStatus() {
     // A seek ends without a picture only when all that could hold it has been read.
     const bool lacksPicture =
         streams_.video.pid > 0 && hasSought_ && !player_->IsSeeking() && !player_->HasPresented();
-    return lacksPicture ? kErrNoUsableStream : noErr;
+    return lacksPicture && !BeginsWithoutPictures(item_.GetStreamInfo()) ? kErrNoUsableStream : noErr;
 }
 
 // ---- Time ----
