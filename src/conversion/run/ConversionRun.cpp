@@ -134,11 +134,30 @@ void StartOnThread(KavelEncoderJob job) {
 }  // namespace
 
 /// Tells all that the main thread will want to know, which doesn't wait for a slow disk.
-DiskLook::DiskLook(std::vector<TFSSpec> files, std::function<OutputPreferences()> getPreferences) {
+DiskLook::DiskLook(double patience, std::vector<TFSSpec> files,
+                   std::function<OutputPreferences()> getPreferences) {
+    constexpr double kShortest = 1, kLongest = 3600;
+    const auto wait = std::chrono::duration_cast<platform::PatientThread::Patience>(
+        std::chrono::duration<double>(std::clamp(patience, kShortest, kLongest)));
+    const auto ask = [wait, calls = calls_](const std::string& disk, const std::function<void()>& look) {
+        const auto work = [calls, look] {
+            const platform::FileCalls::Scope scope(calls);
+            CatchAndReport("looking for files", look);
+        };
+        return platform::DoOnOtherDisk(disk, work, wait);
+    };
     const platform::FileCalls::Scope scope(calls_);
     look_ = std::make_unique<BackgroundTask<bool>>("files", [=](const IsCancelled&) {
-        for (const TFSSpec& file : files) file.IsWritable();
-        return !getPreferences || getPreferences().customFolder.IsWritable();
+        for (const TFSSpec& file : files) {
+            const std::string disk = platform::FindOtherDisk(file.GetPOSIXPath());
+            if (disk.empty())
+                file.IsWritable();
+            else if (!ask(disk, [file] { file.IsWritable(); }))
+                return false;
+        }
+        // Only the preferences know the disk.
+        return !getPreferences ||
+               ask("results", [getPreferences] { getPreferences().customFolder.IsWritable(); });
     });
 }
 
@@ -259,7 +278,7 @@ bool ConversionRun::LookForFolders() {
     std::vector<TFSSpec> folders;
     for (const JobItem& each : ListItems(0, rows_.size())) folders.push_back(each.item->GetOutputSpec());
     const OSStatus status = CatchStatus("looking for folders", [&] {
-        outputLook_.emplace(std::move(folders), world_.getOutputPreferences);
+        outputLook_.emplace(diskPatience_, std::move(folders), world_.getOutputPreferences);
         outputLook_->WaitUntil(std::chrono::steady_clock::now() + kUsualLook);
     });
     return status == noErr;
@@ -294,11 +313,11 @@ void ConversionRun::StartNextJob() {
 void ConversionRun::LookForDisks() {
     std::vector<TFSSpec> sources;
     for (const JobItem& each : jobItems_) sources.push_back(each.item->GetSourceSpec());
-    sourceLook_.emplace(std::move(sources));
+    sourceLook_.emplace(diskPatience_, std::move(sources));
     if (const TFSSpec& own = jobItems_[0].item->GetOutputSpec(); own.IsValid())
-        outputLook_.emplace(std::vector{own});
+        outputLook_.emplace(diskPatience_, std::vector{own});
     else
-        outputLook_.emplace(std::vector<TFSSpec>(), world_.getOutputPreferences);
+        outputLook_.emplace(diskPatience_, std::vector<TFSSpec>(), world_.getOutputPreferences);
     state_ = State::kWaitingForDisks;
     const auto moment = std::chrono::steady_clock::now() + kUsualLook;
     for (const auto& look : {&sourceLook_, &outputLook_}) (*look)->WaitUntil(moment);
@@ -311,7 +330,8 @@ void ConversionRun::WaitForDisks() {
     const KavelAsset& first = *jobItems_[0].item;
     const TFSSpec& folder = first.GetOutputSpec();
     const double sourceWait = sourceLook_->GetHeldSeconds(), outputWait = outputLook_->GetHeldSeconds();
-    const bool isSourceDead = sourceWait > diskPatience_, isOutputDead = outputWait > diskPatience_;
+    const bool isSourceDead = sourceWait > diskPatience_ || sourceLook_->HasMetSilence(),
+               isOutputDead = outputWait > diskPatience_ || outputLook_->HasMetSilence();
     if (isSourceDead || (isOutputDead && folder.IsValid())) {
         state_ = State::kBetweenJobs;
         ReportDeadDisk(first, isSourceDead ? std::string() : folder.GetPOSIXPath());
@@ -480,7 +500,7 @@ void ConversionRun::Tick() {
                 Begin();  // each film's report will say why it fails
             } else if (const double wait = outputLook_->GetHeldSeconds();
                        outputLook_->IsDone() || wait > diskPatience_) {
-                if (wait > diskPatience_) LosePatience();
+                if (wait > diskPatience_ || outputLook_->HasMetSilence()) LosePatience();
                 Begin();
             } else {
                 TellOfDisks(wait);

@@ -77,8 +77,11 @@ struct ConversionWorld {
 /// Looks for files on a thread of its own, which a dead disk may hold for ever.
 class DiskLook {
 public:
-    explicit DiskLook(std::vector<TFSSpec> files, std::function<OutputPreferences()> getPreferences = {});
+    /// A disk that has been silent for that many seconds isn't waited for again.
+    DiskLook(double patience, std::vector<TFSSpec> files,
+             std::function<OutputPreferences()> getPreferences = {});
     bool IsDone() const { return look_->IsDone(); }
+    bool HasMetSilence() const { return IsDone() && !look_->GetResult().get(); }
     void WaitUntil(std::chrono::steady_clock::time_point moment) const {
         look_->GetResult().wait_until(moment);
     }
