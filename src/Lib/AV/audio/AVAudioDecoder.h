@@ -21,10 +21,6 @@ public:
         isDiscarding_ = isDiscarding;
         if (isDiscarding) display_->Reset();
     }
-    /// Decodes the frames as this coding, whatever they say. A new one flushes; kAudioNone changes nothing.
-    void SetDecoderID(AVAudioIndex id) {
-        if (id != kAudioNone && decoderID_.exchange(id) != id) Flush();
-    }
 
     bool IsOutputBlocked() const { return display_->IsInputBlocked(); }
     /// Ticks of audio that are held inside.
@@ -33,12 +29,10 @@ public:
 
 protected:
     AVAudioDisplay& GetDisplay() const { return *display_; }
-    AVAudioIndex GetDecoderID() const { return decoderID_; }
     bool IsDroppingFrames() const { return isDiscarding_ || isShutDown_; }
 
 private:
     const TCounted<AVAudioDisplay> display_;
-    std::atomic<AVAudioIndex> decoderID_ = kAudioNone;
     std::atomic<bool> isDiscarding_ = false, isShutDown_ = false;
 };
 

@@ -123,7 +123,6 @@ void AVMoviePlayer::OnStreamsChanged() {
     const bool playsAudio = rate_ > 0 && !isStepping_ && !isTooFast;
     player_->GetHub().SetAudioEnabled(playsAudio);
     player_->SetPresentationMode((hasVideo ? kKindVideo : 0) | (audio && playsAudio ? kKindAudio : 0));
-    if (audio) player_->GetAudio().SetDecoderID(audio->audioIndex);
     if (audio && !hasVideo) ReleaseSetTime();
 
     for (AVStreamSlot slot : {kSlotSubtitles, kSlotVBI}) {

@@ -11,9 +11,7 @@ void AVAnalogAudioDecoder::DecodeFrame(const TCounted<AVFrame>& coded) {
 
     const bool isImplicitSBR = IsImplicitSBREnabled();
     decoder_.SetImplicitSBR(isImplicitSBR);
-    const AVAudioIndex id = GetDecoderID();
-    const std::span<const float> pcm =
-        decoder_.DecodeToFloat(id != kAudioNone ? id : GetAudioIndex(*frame), frame->GetPayload());
+    const std::span<const float> pcm = decoder_.DecodeToFloat(GetAudioIndex(*frame), frame->GetPayload());
     if (pcm.empty() || IsDroppingFrames()) return;
 
     AVAudioFormatInfo format = isImplicitSBR ? WithImplicitSBR(frame->GetFormat()) : frame->GetFormat();

@@ -127,7 +127,6 @@ void AVAudioPipelineWithDecoder::OnOutputOpened(AVAudioOutput& output) {
         decoder_ = std::make_shared<AVAnalogAudioDecoder>(display_);
         output.SetLatencySource(decoder_.get());
     }
-    decoder_->SetDecoderID(decoderID_);
 }
 
 void AVAudioPipelineWithDecoder::OnOutputClosing(AVAudioOutput& output) {
@@ -149,12 +148,6 @@ bool AVAudioPipelineWithDecoder::PushFrame(const TCounted<AVFrame>& frame) {
 
 void AVAudioPipelineWithDecoder::SetInputBlocked(bool blocked) {
     if (const auto decoder = GetDecoder()) decoder->SetDiscarding(blocked);
-}
-
-void AVAudioPipelineWithDecoder::SetDecoderID(AVAudioIndex id) {
-    std::lock_guard lock(decoderMutex_);
-    decoderID_ = id;
-    if (decoder_) decoder_->SetDecoderID(id);
 }
 
 void AVAudioPipelineWithDecoder::ResetDecoder() {

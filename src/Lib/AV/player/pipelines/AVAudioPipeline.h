@@ -29,7 +29,6 @@ public:
     /// True when the frame's time lies well before the last one's.
     virtual bool PushFrame(const TCounted<AVFrame>&) { return false; }
     virtual void SetInputBlocked(bool) {}
-    virtual void SetDecoderID(AVAudioIndex) {}
     void ResetDecoding();
 
     void PausePresentation() { GetOutput()->Hold(); }
@@ -90,7 +89,6 @@ public:
 
     bool PushFrame(const TCounted<AVFrame>& frame) override;
     void SetInputBlocked(bool blocked) override;
-    void SetDecoderID(AVAudioIndex id) override;
 
 private:
     void OnOutputOpened(AVAudioOutput& output) override;
@@ -101,7 +99,6 @@ private:
     std::atomic<int64_t> lastPTS_ = 0;
     mutable std::mutex decoderMutex_;
     std::shared_ptr<AVAudioDecoder> decoder_;
-    AVAudioIndex decoderID_ = kAudioNone;
 };
 
 }  // namespace av
