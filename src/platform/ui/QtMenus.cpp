@@ -12,7 +12,9 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
+#include <QPainter>
 #include <QProxyStyle>
+#include <QStyleOptionMenuItem>
 
 namespace platform {
 namespace {
@@ -29,9 +31,20 @@ QKeySequence ToKeySequence(Shortcut shortcut) {
     return keys;
 }
 
+/// Arrows as they stand on their keys; the other names are the toolkit's, in the user's language.
+QString NameKeys(const QKeySequence& keys) {
+    QString name = keys.toString(QKeySequence::NativeText);
+    const Qt::Key key = keys.isEmpty() ? Qt::Key_unknown : keys[0].key();
+    if (key < Qt::Key_Left || key > Qt::Key_Down) return name;
+    name.chop(QKeySequence(key).toString(QKeySequence::NativeText).size());
+    return name + QStringView(u"←↑→↓")[key - Qt::Key_Left];
+}
+
 QString WithoutMarks(const std::string& text) {
     return QString::fromStdString(text).replace('&', "&&").replace('\t', ' ');
 }
+
+constexpr int kMenuItemInset = 13;  // of texts, from both ends of their item
 
 /// Keys are only shown here: the keyboard's own way fires them, in every window.
 class MenuMirror : public QMenu {
@@ -72,6 +85,48 @@ private:
     void mousePressEvent(QMouseEvent* event) override {
         QMenu::mousePressEvent(event);
         LeaveMenuBar();
+    }
+
+    /// The style sheet's engine would begin all keys at one place and draw a blurred triangle, so
+    /// `paintEvent` does both. The tab keeps the keys' column.
+    void initStyleOption(QStyleOptionMenuItem* option, const QAction* action) const override {
+        QMenu::initStyleOption(option, action);
+        if (const auto tab = option->text.indexOf('\t'); tab >= 0) option->text.truncate(tab + 1);
+        if (action->menu()) option->menuItemType = QStyleOptionMenuItem::Normal;
+    }
+
+    void paintEvent(QPaintEvent* event) override {
+        QMenu::paintEvent(event);
+        if (actions().isEmpty()) return;
+        QPainter painter(this);
+        painter.setClipRect(GetItemsArea());
+        for (QAction* action : actions()) {
+            const Color color = GetThemeColor(
+                action->isEnabled() ? ThemeColor::kSecondText : ThemeColor::kDisabledText, appearance_);
+            const QRect item = actionGeometry(action).adjusted(0, 0, -kMenuItemInset, 0);
+            if (action->menu()) {
+                const Point tip{item.right() + 1.0, item.top() + item.height() / 2.0};
+                Canvas(NativePainter{painter})
+                    .StrokePath(Path().MoveTo(tip + Point{-4, -4}).LineTo(tip).LineTo(tip + Point{-4, 4}),
+                                color, 1.5);
+            } else {
+                painter.setPen(ToQt(color));
+                painter.drawText(item, Qt::AlignRight | Qt::AlignVCenter, NameKeys(action->shortcut()));
+            }
+        }
+    }
+
+    /// Without the arrows of a menu that is higher than the screen.
+    QRect GetItemsArea() const {
+        const auto measure = [this](QStyle::PixelMetric metric) {
+            return style()->pixelMetric(metric, nullptr, this);
+        };
+        const int edge = measure(QStyle::PM_MenuPanelWidth) + measure(QStyle::PM_MenuVMargin),
+                  arrow = measure(QStyle::PM_MenuScrollerHeight);
+        QRect area = rect().adjusted(0, edge, 0, -edge);
+        if (actionGeometry(actions().first()).top() < area.top()) area.setTop(area.top() + arrow);
+        if (actionGeometry(actions().last()).bottom() > area.bottom()) area.setBottom(area.bottom() - arrow);
+        return area;
     }
 
     /// Once its last menu has closed without a choice.
@@ -145,6 +200,11 @@ private:
                   QStyleHintReturn* answer) const override {
         return hint == SH_UnderlineShortcut ? isAltDown_
                                             : QProxyStyle::styleHint(hint, option, widget, answer);
+    }
+
+    /// A submenu leaves the frame of its selected item visible.
+    int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+        return metric == PM_SubMenuOverlap ? 0 : QProxyStyle::pixelMetric(metric, option, widget);
     }
 
     bool eventFilter(QObject*, QEvent* event) override {
