@@ -83,6 +83,7 @@ constexpr TextID kNoAudioDecoderOne{4000, 122};
 constexpr TextID kNoAudioDecoderMany{4000, 123};
 constexpr TextID kNoAudioDecoderAdvice{4000, 124};
 constexpr TextID kFramesPerSecond{4000, 129};
+constexpr TextID kOneFramePerSecond{4020, 30};
 
 // The main window
 constexpr TextID kDropInvitation{4000, 4};
@@ -109,6 +110,8 @@ constexpr TextID kWaitingForDisk{4040, 66};
 constexpr TextID kDiskSilent{4040, 84};
 constexpr TextID kFolderSilent{4040, 85};
 constexpr TextID kClipCount{4000, 116};
+constexpr TextID kFramesASecond{4020, 31};
+constexpr TextID kOneFrameASecond{4020, 32};
 constexpr TextID kSecondsLeft{4000, 33};
 constexpr TextID kMinutesLeft{4000, 34};
 constexpr TextID kHoursLeft{4000, 35};
@@ -122,6 +125,8 @@ constexpr TextID kConvertAnyway{4000, 95};
 constexpr TextID kNoCamera{4000, 96};
 constexpr TextID kGaugeAddress{4000, 109};
 constexpr TextID kAddButton{4000, 121};
+constexpr TextID kAddFilmsTitle{4020, 33};
+constexpr TextID kAddFolderTitle{4020, 34};
 constexpr TextID kBeyondServiceLimitsOne{4008, 6};
 constexpr TextID kBeyondServiceLimitsMany{4008, 22};
 constexpr TextID kBeyondServiceLimitsAdvice{4008, 7};

@@ -7,6 +7,7 @@
 #include "movies/decode/Components.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 namespace {
@@ -404,6 +405,12 @@ TCFString CopySampleRateLabel(int hertz) {
     int decimals = 3;  // of the kilohertz
     for (int rest = hertz; decimals > 0 && rest % 10 == 0; rest /= 10) --decimals;
     return GetText(texts::kSampleRate, FormatDecimal(hertz / 1000.0, decimals));
+}
+
+TCFString CopyFrameRateLabel(double framesPerSecond) {
+    const long hundredths = std::lround(framesPerSecond * 100);
+    return FormatDecimal(framesPerSecond, hundredths % 100 ? 2 : 0) + " " +
+           GetText(hundredths == 100 ? texts::kOneFramePerSecond : texts::kFramesPerSecond);
 }
 
 TCFString CopyTrackKindLabel(uint8_t kind, bool subtitle) {

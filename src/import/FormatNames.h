@@ -9,6 +9,7 @@ TCFString CopyAudioFormatName(OSType codec);
 TCFString CopySubtitleFormatName(OSType codec);
 TCFString CopyChannelCountLabel(int channels);
 TCFString CopySampleRateLabel(int hertz);
+TCFString CopyFrameRateLabel(double framesPerSecond);  // "25 fps", "29.97 fps"
 /// What a track is besides ordinary ("comments"); empty for ordinary ones.
 TCFString CopyTrackKindLabel(uint8_t kind, bool subtitle);
 /// A component's name; maker 0 for any.

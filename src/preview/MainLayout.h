@@ -42,6 +42,7 @@ enum : OSType {
     kRunBarFigures = FourCC("OdoC"),
     kSpeed = FourCC("Spee"),
     kTimeLeft = FourCC("Real"),
+    kSpeedUnit = FourCC("FpLa"),
     kTimeLeftUnit = FourCC("RtLa"),
 
     kTopPanel = FourCC("Dash"),

@@ -126,7 +126,8 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
 }
 
 void KavelMainWindow::ChooseAndAddFiles() {
-    const std::vector<TFSSpec> files = ChooseFilesWithOpenPanel({.filter = OVKavelFileFilter(),
+    const std::vector<TFSSpec> files = ChooseFilesWithOpenPanel({.title = GetText(texts::kAddFilmsTitle),
+                                                                 .filter = OVKavelFileFilter(),
                                                                  .startFolder = GetLastAddFilesDestination(),
                                                                  .prompt = GetText(texts::kAddButton)});
     if (files.empty()) return;
@@ -135,8 +136,9 @@ void KavelMainWindow::ChooseAndAddFiles() {
 }
 
 void KavelMainWindow::ChooseAndAddFolder() {
-    const auto folder = ChooseFolderWithOpenPanel(
-        {.startFolder = GetLastAddFilesDestination(), .prompt = GetText(texts::kAddButton)});
+    const auto folder = ChooseFolderWithOpenPanel({.title = GetText(texts::kAddFolderTitle),
+                                                   .startFolder = GetLastAddFilesDestination(),
+                                                   .prompt = GetText(texts::kAddButton)});
     if (!folder) return;
     SetLastAddFilesDestination(*folder);
     AddFiles({*folder}, -1, true);

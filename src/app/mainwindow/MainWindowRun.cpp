@@ -168,6 +168,7 @@ void KavelMainWindow::UploadChanged(size_t index, const UploadProgress& progress
                                                double(progress.totalBytes) / 1024, fraction * 100));
     }
     gauges_->ShowProgress(isIndeterminate ? kUnknownFraction : fraction);
+    odometers_->ShowPause();
 }
 
 void KavelMainWindow::PointAtRow(int row) {

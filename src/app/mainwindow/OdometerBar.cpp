@@ -15,6 +15,10 @@ TextID GetUnitText(const TimeLeft& time) {
     return time.unit == TimeLeft::kMinutes ? texts::kMinutesLeft : texts::kSecondsLeft;
 }
 
+void ShowUnit(const CHIView& view, TextID text) {
+    if (const TCFString unit = GetText(text); unit != view.GetText()) view.SetText(unit);
+}
+
 }  // namespace
 
 void OdometerBar::SlideOut() {
@@ -39,15 +43,25 @@ void OdometerBar::SetOffset(int32_t offset) {
 }
 
 void OdometerBar::ShowProgress(const ConversionProgress& progress) {
-    if (progress.framesPerSecond > 0)
-        Find(ids::kSpeed)
-            .SetValue(frameRate_.Update(progress.framesPerSecond, platform::GetCurrentEventTime()));
+    if (progress.framesPerSecond > 0) {
+        const int rate = frameRate_.Update(progress.framesPerSecond, platform::GetCurrentEventTime());
+        Find(ids::kSpeed).SetValue(rate);
+        ShowUnit(Find(ids::kSpeedUnit), rate == 1 ? texts::kOneFrameASecond : texts::kFramesASecond);
+    }
     if (!progress.secondsLeft) return;
     const TimeLeft time = TimeLeft::FromSeconds(*progress.secondsLeft);
     Find(ids::kTimeLeft).SetValue(time.count);
-    if (const TCFString unit = GetText(GetUnitText(time)); unit != Find(ids::kTimeLeftUnit).GetText())
-        Find(ids::kTimeLeftUnit).SetText(unit);
-    if (std::exchange(showsTimeLeft_, true)) return;
+    ShowUnit(Find(ids::kTimeLeftUnit), GetUnitText(time));
+    if (!std::exchange(showsTimeLeft_, true)) FadeTimeLeft(HIViewFadeAttachment::kFadeIn);
+}
+
+void OdometerBar::ShowPause() {
+    frameRate_ = {};
+    Find(ids::kSpeed).SetValue(0);
+    if (std::exchange(showsTimeLeft_, false)) FadeTimeLeft(HIViewFadeAttachment::kFadeOut);
+}
+
+void OdometerBar::FadeTimeLeft(int direction) {
     for (const CHIView& view : {Find(ids::kTimeLeft), Find(ids::kTimeLeftUnit)})
-        HIViewFadeAttachment::FadeView(view, HIViewFadeAttachment::kFadeIn, kFadeTime);
+        HIViewFadeAttachment::FadeView(view, direction, kFadeTime);
 }

@@ -13,11 +13,14 @@ public:
     void SlideBack();
     /// Figures that the run doesn't know yet stay as they are.
     void ShowProgress(const ConversionProgress& progress);
+    /// While a result is uploaded nothing is converted.
+    void ShowPause();
 
 private:
     CHIView Find(OSType signature) const { return {content_, {signature}}; }
     int32_t GetOffset() const { return offset_; }
     void SetOffset(int32_t offset);
+    void FadeTimeLeft(int direction);
 
     CHIView content_;
     SteadyFrameRate frameRate_;

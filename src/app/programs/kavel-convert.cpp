@@ -10,6 +10,7 @@
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "core/text/Languages.h"
+#include "import/FormatNames.h"
 #include "media/TrackChoice.h"
 #include "platform/base/MainLoop.h"
 #include "platform/process/Termination.h"
@@ -362,9 +363,7 @@ public:
     void WaitingForDisk() override { ShowLine(GetText(texts::kWaitingForDisk), {}); }
     void ProgressChanged(const ConversionProgress& progress) override {
         TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));
-        if (progress.framesPerSecond > 0)
-            figures +=
-                TCFString::Format("  %d %@", progress.framesPerSecond, GetText(texts::kFramesPerSecond));
+        if (progress.framesPerSecond > 0) figures += "  " + CopyFrameRateLabel(progress.framesPerSecond);
         if (progress.secondsLeft)
             figures += "  " + GetText(texts::kTimeLeft, FormatDuration(*progress.secondsLeft, true));
         ShowLine(rows_[progress.row]->GetAsset(0)->GetDisplayName(), figures);

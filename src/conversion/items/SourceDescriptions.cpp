@@ -3,7 +3,6 @@
 #include "core/Texts.h"
 #include "core/text/ControlCharacters.h"
 #include "core/text/Languages.h"
-#include "core/text/Numbers.h"
 #include "import/FormatNames.h"
 #include "media/discs/DiscTitles.h"
 
@@ -12,7 +11,7 @@
 
 namespace {
 
-/// "English (commentary), ": what tells a track from others of the same format.
+/// "English (commentary)": what tells a track from others of the same format.
 template <class Track>
 TCFString DescribeMarks(const Track& track, bool isSubtitle) {
     constexpr int32_t kMaxNameLength = 60;
@@ -25,8 +24,11 @@ TCFString DescribeMarks(const Track& track, bool isSubtitle) {
     TCFString details = repeatsLanguage || name.IsEmpty() ? kind
                         : kind.IsEmpty() || saysKind      ? name
                                                           : kind + ", " + name;
-    if (language.IsEmpty()) return details.IsEmpty() ? details : details + ", ";
-    return details.IsEmpty() ? language + ", " : language + " (" + details + "), ";
+    return language.IsEmpty() || details.IsEmpty() ? language + details : language + " (" + details + ")";
+}
+
+TCFString JoinWithComma(const TCFString& marks, const TCFString& format) {
+    return marks.IsEmpty() || format.IsEmpty() ? marks + format : marks + ", " + format;
 }
 
 /// Folders whose names say nothing about the disc that was copied into them.
@@ -42,15 +44,20 @@ TCFString NumberedDiscName(const TFSSpec& disc, int32_t number) {
 
 }  // namespace
 
+TCFString NameAudioTrack(const BasicAudioInfo& audio, const TCFString& format) {
+    return JoinWithComma(DescribeMarks(audio, false), format);
+}
+
 TCFString DescribeAudioEntry(const BasicAudioInfo& audio) {
     const char* const beforeChannels =
         audio.channels == 6 || audio.channels == 8 ? " " : ", ";  // "5.1", "7.1"
-    return DescribeMarks(audio, false) + CopyAudioFormatName(audio.codec) + beforeChannels +
+    return NameAudioTrack(audio, CopyAudioFormatName(audio.codec)) + beforeChannels +
            CopyChannelCountLabel(audio.channels) + ", " + CopySampleRateLabel(audio.sampleRate);
 }
 
 TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle) {
-    const TCFString text = DescribeMarks(subtitle, true) + CopySubtitleFormatName(subtitle.codec);
+    const TCFString text =
+        JoinWithComma(DescribeMarks(subtitle, true), CopySubtitleFormatName(subtitle.codec));
     return subtitle.damagedFile.IsEmpty()
                ? text
                : text + " (" + GetText(texts::kFileNotWhollyReadable, subtitle.damagedFile) + ")";
@@ -63,11 +70,8 @@ TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool wit
         if (info.video.width > 0 && info.video.height > 0) {
             text += TCFString::Format(", %d x %d", info.video.width, info.video.height);
         }
-        const long rate = std::lround(info.video.frameRate * 100);
-        if (rate > 99) {
-            text += ", " + FormatDecimal(info.video.frameRate, rate % 100 ? 2 : 0) + " " +
-                    GetText(texts::kFramesPerSecond);
-        }
+        if (std::lround(info.video.frameRate * 100) >= 100)
+            text += ", " + CopyFrameRateLabel(info.video.frameRate);
     }
     const auto appendLine = [&text](const TCFString& line) {
         text = text.IsEmpty() ? line : text + "\n" + line;

@@ -5,6 +5,7 @@
 #include "encoder/dialogs/PresetPopup.h"
 #include "encoder/presets/PresetStore.h"
 #include "encoder/presets/Presets.h"
+#include "import/FormatNames.h"
 #include "ui/attachments/TextFilters.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/PasswordAlerts.h"
@@ -25,10 +26,6 @@ TCFString DescribeAspect(double heightByWidth) {
         if (std::abs(width - std::round(width)) < 1e-6) return TCFString::Format("%.0f:%d", width, height);
     }
     return TCFString::Format("%.2f:1", 1 / heightByWidth);
-}
-
-TCFString DescribeFrameRate(double rate) {
-    return TCFString::Format("%g %@", rate, GetText(texts::kFramesPerSecond));
 }
 
 TCFString DescribeBitRate(double rate) {
@@ -80,7 +77,7 @@ CustomPresetDialog::CustomPresetDialog(WindowRef owner, const KavelSettings& set
     GetWindow().SetParent(owner);
     FinishCreate();
     aspect_ = {Field("Aspc"), {0, 9.0 / 16, 3.0 / 4, 2.0 / 3, 1}, DescribeAspect};
-    frameRate_ = {Field("FRat"), {0, 60, 50, 30, 25, 24, 15}, DescribeFrameRate};
+    frameRate_ = {Field("FRat"), {0, 60, 50, 30, 25, 24, 15}, CopyFrameRateLabel};
     profile_ = {Field("Prfl"), {66, 77, 100}, DescribeNumber};
     audioBitRate_ = {Field("ARat"), {64, 96, 128, 160, 192, 256, 320}, DescribeBitRate};
     subtitles_ = {Field("Subt"), {0, 1, -1}, DescribeNumber};
