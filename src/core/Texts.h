@@ -348,7 +348,6 @@ constexpr TextID kRemoveAllClips{4000, 112};
 constexpr TextID kRemoveAllClipsAdvice{4000, 113};
 constexpr TextID kRemove{4000, 114};
 constexpr TextID kAudioTrackNumber{4050, 1};
-constexpr TextID kSubtitleTrackNumber{4050, 2};
 constexpr TextID kTimeLine{4050, 3};
 constexpr TextID kPlay{4050, 4};
 constexpr TextID kPause{4050, 5};

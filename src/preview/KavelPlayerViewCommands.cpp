@@ -55,9 +55,10 @@ OSStatus KavelPlayerView::ProcessCommand(const HICommand& command) {
 }
 
 OSStatus KavelPlayerView::HandleWindowEvent(TCarbonEvent& event) {
-    if (!IsVisible()) return kErrNotHandled;
-    const CHIView held = GetView();
     const OSType command = event.Get(kParamCommand).commandID;
+    // A menu that was opened while the preview slides in keeps the status that it got then.
+    if (!IsVisible() && !IsPlayerCommand(command)) return kErrNotHandled;
+    const CHIView held = GetView();
     bool isHandled = false;
     switch (event.GetType()) {
         case kEventCommandProcess:

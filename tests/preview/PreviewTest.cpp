@@ -339,6 +339,19 @@ TEST_F(PreviewTest, EscapeClosesItWhileItIsStillOpening) {
     group.RemoveAllAssets();
 }
 
+TEST_F(PreviewTest, ItsMenusWorkWhileItIsStillOpening) {
+    std::ofstream(folder / "a.srt") << "1\n00:00:00,000 --> 00:00:04,000\nHello\n";
+    KavelAsset& item = Add("a.mp4", kMovie);
+    item.SelectSubtitle(-1);
+    user::Do({Open(), user::Await([this] { return bool(Find("PLAY")); }),
+              [this] {
+                  EXPECT_FALSE(Find("PLAY").IsVisible());
+                  platform::ProcessCommand(kCommandFirstSubtitle);
+              },
+              Sees(50), user::Key(kKeyEscape)});
+    EXPECT_EQ(item.GetSelectedSubtitle(), 0);
+}
+
 TEST_F(PreviewTest, IndexingCanBeCancelled) {
     KavelAsset& item = Add("a.ts", kBroadcast);
     const StSuspendPeriodicals takesForEver;

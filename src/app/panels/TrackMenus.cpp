@@ -2,19 +2,9 @@
 
 #include "conversion/items/SourceDescriptions.h"
 #include "core/Texts.h"
+#include "ui/core/Utilities.h"
 
 #include <algorithm>
-
-namespace {
-
-/// The parts of a description keep their order when it holds a name in a right-to-left script.
-void AppendMenuItemLeftToRight(platform::Menu& menu, const TCFString& text) {
-    const auto mayRunLeftwards = [](char16_t unit) { return unit >= 0x0590; };  // from Hebrew on
-    const TCFString mark = std::ranges::any_of(text.GetUTF16(), mayRunLeftwards) ? "\u200E" : "";
-    menu.AppendItem({.text = (mark + text).GetUTF8CString()});
-}
-
-}  // namespace
 
 void FillAudioMenu(const KavelAsset& item, const CHIView& popup) {
     platform::Menu& menu = popup.GetMenuRef();

@@ -35,12 +35,6 @@ constexpr FormatName kFormatNames[] = {
     {av::kStreamAMR, "AMR"},
     {av::kStreamWMA, "WMA"},
     {av::kStreamDRA, "DRA"},
-    {av::kStreamVBI, "Closed Caption"},
-    {av::kStreamDVBSubtitles, "DVB"},
-    {av::kStreamPresentationGraphics, "HDMV PG"},
-    {av::kStreamTextSubtitle, "HDMV Text"},
-    {av::kStreamDVDSubpicture, "DVD"},
-    {av::kStreamARIBCaption, "ARIB Text"},
 };
 
 TCFString FindFormatName(int32_t key) {
@@ -241,10 +235,6 @@ TCFString CKavelAVPlayer::GetAudioFormatName(int32_t index) const {
     const bool isUsual =
         stream.key == av::kStreamMPEGAudio && item_.GetMovieInfo().audio[size_t(index)].language != 0;
     return isUsual ? TCFString() : FindFormatName(stream.key);
-}
-
-TCFString CKavelAVPlayer::GetSubtitleFormatName(int32_t index) const {
-    return FindFormatName(streams_.subtitles.at(size_t(index)).key);
 }
 
 void CKavelAVPlayer::SelectAudioStream() {

@@ -48,7 +48,6 @@ private:
     void AudioTrackChanged() override;
     void SubtitleChanged() override;
     TCFString GetAudioFormatName(int32_t index) const override;
-    TCFString GetSubtitleFormatName(int32_t index) const override;
     void SelectAudioStream();
     void SelectSubtitleStream();
     void UpdateOverlays();

@@ -1,28 +1,18 @@
 #include "preview/players/CKavelPlayer.h"
 
+#include "conversion/items/SourceDescriptions.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
-#include "core/text/Languages.h"
-#include "import/FormatNames.h"
 #include "import/atoms/PictureSize.h"
+#include "ui/core/Utilities.h"
 
 #include <cmath>
 
 namespace {
 
-/// "German (commentary), AAC"; the plain name with the track's number when nothing is known.
-TCFString NameTrack(uint32_t languageCode, const TCFString& kind, const TCFString& format, TextID plain,
-                    int32_t index) {
-    TCFString name = CopyLanguageDisplayName(languageCode);
-    if (!name.IsEmpty() && !kind.IsEmpty()) name += " (" + kind + ")";
-    if (!format.IsEmpty()) name += name.IsEmpty() ? format : ", " + format;
-    return name.IsEmpty() ? TCFString::Format(GetText(plain), index + 1) : name;
-}
-
 void AppendTracks(platform::Menu& menu, const std::vector<TCFString>& names, OSType command) {
     if (!names.empty()) menu.AppendItem(platform::MenuItem::Separator());
-    for (const TCFString& name : names)
-        menu.AppendItem({.text = name.GetUTF8CString(), .commandID = command++});
+    for (const TCFString& name : names) AppendMenuItemLeftToRight(menu, name, command++);
 }
 
 void MarkTrack(platform::Menu& menu, OSType firstCommand, int32_t count, int32_t selected) {
@@ -59,20 +49,16 @@ void CKavelPlayer::SelectSubtitle(int32_t index) {
 std::vector<TCFString> CKavelPlayer::CopyAudioTrackNames() const {
     std::vector<TCFString> names;
     for (int32_t i = 0; i < item_.GetAudioTrackCount(); ++i) {
-        const BasicAudioInfo& track = item_.GetMovieInfo().audio[size_t(i)];
-        names.push_back(NameTrack(track.language, CopyTrackKindLabel(track.kind, false),
-                                  GetAudioFormatName(i), texts::kAudioTrackNumber, i));
+        const TCFString name = NameAudioTrack(item_.GetMovieInfo().audio[size_t(i)], GetAudioFormatName(i));
+        names.push_back(name.IsEmpty() ? TCFString::Format(GetText(texts::kAudioTrackNumber), i + 1) : name);
     }
     return names;
 }
 
 std::vector<TCFString> CKavelPlayer::CopySubtitleTrackNames() const {
     std::vector<TCFString> names;
-    for (int32_t i = 0; i < item_.GetSubtitleCount(); ++i) {
-        const BasicSubtitleInfo& track = item_.GetMovieInfo().subtitles[size_t(i)];
-        names.push_back(NameTrack(track.language, CopyTrackKindLabel(track.kind, true),
-                                  GetSubtitleFormatName(i), texts::kSubtitleTrackNumber, i));
-    }
+    for (int32_t i = 0; i < item_.GetSubtitleCount(); ++i)
+        names.push_back(DescribeSubtitleEntry(item_.GetMovieInfo().subtitles[size_t(i)]));
     return names;
 }
 

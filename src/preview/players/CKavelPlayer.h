@@ -59,7 +59,7 @@ public:
     void UpdateAudioMenuMarks(platform::Menu& menu) const;
     void UpdateSubtitleMenuMarks(platform::Menu& menu) const;  // its first item is "off"
     std::vector<TCFString> CopyAudioTrackNames() const;
-    std::vector<TCFString> CopySubtitleTrackNames() const;
+    std::vector<TCFString> CopySubtitleTrackNames() const;  // as the info window names them
 
 protected:
     explicit CKavelPlayer(KavelAsset& item) : item_(item) {}
@@ -67,7 +67,6 @@ protected:
     virtual void SubtitleChanged() = 0;
     /// Empty where the track's name does without.
     virtual TCFString GetAudioFormatName(int32_t index) const = 0;
-    virtual TCFString GetSubtitleFormatName(int32_t index) const = 0;
     // As the item's analysis has found them.
     int32_t GetFrameDuration() const;
     PlayerStreamInfo GetItemStreamInfo() const;

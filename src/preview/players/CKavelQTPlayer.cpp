@@ -109,7 +109,3 @@ void CKavelQTPlayer::TakeTrackChoice() {
 TCFString CKavelQTPlayer::GetAudioFormatName(int32_t index) const {
     return CopyAudioFormatName(item_.GetMovieInfo().audio[size_t(index)].codec);
 }
-
-TCFString CKavelQTPlayer::GetSubtitleFormatName(int32_t index) const {
-    return CopySubtitleFormatName(item_.GetMovieInfo().subtitles[size_t(index)].codec);
-}

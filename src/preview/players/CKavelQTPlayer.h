@@ -34,7 +34,6 @@ private:
     void AudioTrackChanged() override { TakeTrackChoice(); }
     void SubtitleChanged() override { TakeTrackChoice(); }
     TCFString GetAudioFormatName(int32_t index) const override;
-    TCFString GetSubtitleFormatName(int32_t index) const override;
     void TakeTrackChoice();
     int64_t GetDuration() const;
 

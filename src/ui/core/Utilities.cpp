@@ -2,7 +2,10 @@
 
 #include "core/Errors.h"
 #include "platform/ui/Application.h"
+#include "platform/ui/Menu.h"
 #include "platform/ui/Window.h"
+
+#include <algorithm>
 
 using platform::Window;
 using platform::WindowClass;
@@ -62,6 +65,12 @@ StModalWindow::StModalWindow(Kind kind) : kind_(kind) {
 
 StModalWindow::~StModalWindow() {
     --modalWindows[kind_];
+}
+
+void AppendMenuItemLeftToRight(platform::Menu& menu, const TCFString& text, OSType command) {
+    const auto mayRunLeftwards = [](char16_t unit) { return unit >= 0x0590; };  // from Hebrew on
+    const TCFString mark = std::ranges::any_of(text.GetUTF16(), mayRunLeftwards) ? "\u200E" : "";
+    menu.AppendItem({.text = (mark + text).GetUTF8CString(), .commandID = command});
 }
 
 bool IsSheetWindow(WindowRef window) {

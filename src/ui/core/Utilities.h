@@ -40,6 +40,9 @@ private:
     Kind kind_;
 };
 
+/// The parts of the text keep their order when it holds a name in a right-to-left script.
+void AppendMenuItemLeftToRight(platform::Menu& menu, const TCFString& text, OSType command = 0);
+
 bool IsSheetWindow(WindowRef window);  // null: the front window
 WindowRef FindSheetOfWindow(WindowRef window);
 bool IsDrawerWindow(WindowRef window);
