@@ -82,6 +82,7 @@ constexpr TextID kNotSentByFTP{4000, 108};
 constexpr TextID kNoAudioDecoderOne{4000, 122};
 constexpr TextID kNoAudioDecoderMany{4000, 123};
 constexpr TextID kNoAudioDecoderAdvice{4000, 124};
+constexpr TextID kSubtitleFormat{4020, 35};
 constexpr TextID kFramesPerSecond{4000, 129};
 constexpr TextID kOneFramePerSecond{4020, 30};
 

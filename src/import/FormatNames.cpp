@@ -383,7 +383,10 @@ TCFString CopyAudioFormatName(OSType codec) {
 }
 
 TCFString CopySubtitleFormatName(OSType codec) {
-    return FirstOf(FindName(kSubtitleNames, codec), CodeAsText(codec));
+    constexpr std::string_view kEnding = " Subtitle";  // the names' only word that other languages have, too
+    const TCFString name = FirstOf(FindName(kSubtitleNames, codec), CodeAsText(codec));
+    if (!name.EndsWithNoCase(TCFString(kEnding))) return name;
+    return GetText(texts::kSubtitleFormat, name.SubString(0, name.GetLength() - int32_t(kEnding.size())));
 }
 
 TCFString CopyChannelCountLabel(int channels) {
