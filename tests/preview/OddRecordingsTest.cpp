@@ -181,20 +181,29 @@ auto ShiftStamps(int pid, int64_t seconds) {
     return ChangeStamps(pid, [=](int, int64_t stamp) { return stamp + seconds * kTicksPerSecond; });
 }
 
+int64_t MakeFalseStamp(int number, int64_t) {
+    return int64_t(uint64_t(number + 1) * 0x9E3779B97F4A7C15 >> 31);
+}
+
 /// But for every `trueOne`th.
 auto FalsifyStamps(int pid, int trueOne = INT_MAX) {
     return ChangeStamps(pid, [=](int number, int64_t stamp) {
-        const uint64_t random = uint64_t(number + 1) * 0x9E3779B97F4A7C15;
-        return (number + 1) % trueOne == 0 ? stamp : int64_t(random >> 31);
+        return (number + 1) % trueOne == 0 ? stamp : MakeFalseStamp(number, stamp);
     });
 }
 
 /// In a fifth of the timestamps.
-auto FlipBits(int pid) {
-    return ChangeStamps(pid, [](int number, int64_t stamp) {
+auto FlipBits(int pid, int first = 0) {
+    return ChangeStamps(pid, [=](int number, int64_t stamp) {
         const uint64_t random = uint64_t(number + 7) * uint64_t(stamp | 1) * 0x9E3779B97F4A7C15 >> 32;
-        return random % 5 == 0 ? stamp ^ int64_t(1) << random / 5 % 33 : stamp;
+        return number >= first && random % 5 == 0 ? stamp ^ int64_t(1) << random / 5 % 33 : stamp;
     });
+}
+
+/// From the middle on, as a tool may that loses count.
+auto ChangeLaterStamps(int pid, const std::function<int64_t(int64_t stamp)>& change) {
+    return ChangeStamps(
+        pid, [=](int number, int64_t stamp) { return number >= kFrames / 2 ? change(stamp) : stamp; });
 }
 
 TSPacket MakeTable(int pid, ByteWriter section) {
@@ -279,14 +288,17 @@ void RemovePSVideoStamps(std::vector<uint8_t>& bytes) {
     });
 }
 
-auto ShiftPSStamps(int streamID, int64_t seconds) {
+auto ChangePSStamps(int streamID, const ChangeStamp& change) {
     return [=](std::vector<uint8_t>& bytes) {
+        int number = 0;
         ForEachPacket(bytes, [&](std::span<uint8_t> pes) {
-            if (pes[3] == streamID)
-                ChangeStampsOf(pes.data(), 0,
-                               [=](int, int64_t stamp) { return stamp + seconds * kTicksPerSecond; });
+            if (pes[3] == streamID) ChangeStampsOf(pes.data(), number++, change);
         });
     };
+}
+
+auto ShiftPSStamps(int streamID, int64_t seconds) {
+    return ChangePSStamps(streamID, [=](int, int64_t stamp) { return stamp + seconds * kTicksPerSecond; });
 }
 
 /// Some tools put AC-3 into private stream 1 without the four bytes in front that discs have.
@@ -461,8 +473,10 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
     const Shown converted = Convert(path);
     EXPECT_GE(converted.pictures.size(), oddity.pictures);
     EXPECT_GE(converted.sound, kFrames / 25.0 - 0.5);
-    for (int i = 0; oddity.isWhole && i < kFrames; ++i)
-        ASSERT_EQ(converted.pictures.at(size_t(i)), std::pair(i, i));
+    if (oddity.isWhole) {
+        for (int i = 0; i < kFrames; ++i) ASSERT_EQ(converted.pictures.at(size_t(i)), std::pair(i, i));
+        for (const double beep : converted.beeps) EXPECT_NEAR(beep, std::round(beep), 0.1);
+    }
     if (oddity.difference)
         EXPECT_NE(Compare(converted, Preview(path, oddity.container)), "")
             << "no longer: " << oddity.difference;
@@ -535,11 +549,13 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "soundOfAProgramStreamIsStampedAnHourLater",
                .coding = kProgramStream,
                .changeBytes = ShiftPSStamps(0xC0, 3600),
-               .extension = "mpg"},
+               .extension = "mpg",
+               .isWhole = true},
         Oddity{.name = "videoOfAProgramStreamIsStampedAMinuteLater",
                .coding = kProgramStream,
                .changeBytes = ShiftPSStamps(0xE0, 70),
-               .extension = "mpg"},
+               .extension = "mpg",
+               .isWhole = true},
         Oddity{.name = "halfOfTheSoundHasFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x101, 2)},
         Oddity{.name = "allSoundHasFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x101)},
         Oddity{.name = "soundStampsStandStill",
@@ -565,6 +581,32 @@ INSTANTIATE_TEST_SUITE_P(
                .change = FlipBits(0x100),
                .isWhole = true},
         Oddity{.name = "someStampsOfSoundHaveAWrongBit", .coding = kMPEG2, .change = FlipBits(0x101)},
+        Oddity{.name = "laterStampsOfPicturesHaveAWrongBit",
+               .coding = kH264,
+               .change = FlipBits(0x100, kFrames / 2),
+               .isWhole = true},
+        Oddity{.name = "laterStampsOfPicturesStandStill",
+               .coding = kH264,
+               .change = ChangeLaterStamps(0x100, [](int64_t) { return 123'456; }),
+               .isWhole = true},
+        Oddity{.name = "laterStampsOfPicturesLieSecondsAhead",
+               .coding = kMPEG2,
+               .change = ChangeLaterStamps(0x100, [](int64_t stamp) { return stamp + 3 * kTicksPerSecond; }),
+               .isWhole = true},
+        Oddity{.name = "stampsOfPicturesRunBackwards",
+               .coding = kMPEG2,
+               .change = ChangeStamps(0x100, [](int, int64_t stamp) { return 900'000'000 - stamp; }),
+               .isWhole = true},
+        Oddity{.name = "allPicturesOfAProgramStreamHaveFalseStamps",
+               .coding = kProgramStream,
+               .changeBytes = ChangePSStamps(0xE0, MakeFalseStamp),
+               .extension = "mpg",
+               .isWhole = true},
+        Oddity{.name = "allSoundOfAProgramStreamHasFalseStamps",
+               .coding = kProgramStream,
+               .changeBytes = ChangePSStamps(0xC0, MakeFalseStamp),
+               .extension = "mpg",
+               .isWhole = true},
         Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},
         Oddity{.name = "aReservedAspectRatio", .coding = kMPEG2, .changeBytes = SetReservedAspect},
         Oddity{.name = "highProfile", .coding = kMPEG2, .changeBytes = SetHighProfile},

@@ -133,7 +133,7 @@ int32_t CMPSDemuxer::GetStreamID(int pid) const {
 bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
     packet = {};
     if (!ReadAnyPacket(packet)) return false;
-    repair_.Repair(packet.streamID, packet);
+    repair_.Repair(packet.streamID, packet, packet.position);
     return true;
 }
 

@@ -126,7 +126,7 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     record.remainingPESLength = piece->payloadLength;
     record.indexTime = GetIndexTime(stream->slot, piece->pts, request);
     record.flags = piece->pts != 0 ? AVFeedPacket::kPESStart : 0u;
-    repair_->Repair(piece->streamID, *piece);
+    repair_->Repair(piece->streamID, *piece, record.position);
     record.pts = piece->pts;
     const int32_t last = std::exchange(lastIdentifiers_[stream->slot], piece->streamID);
     if (last != 0 && last != piece->streamID) record.flags |= AVFeedPacket::kDiscontinuity;

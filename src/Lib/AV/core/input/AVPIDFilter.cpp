@@ -68,6 +68,23 @@ std::optional<int32_t> CodecOfContent(uint32_t contentFlags, int32_t key) {
     return kContents[index].codecId;
 }
 
+/// Lets others have what the reader has locked while it waits for a disk that stands still.
+class UnlockedFile : public AVSourceFile {
+public:
+    UnlockedFile(AVMovieDataSource& source, std::mutex& mutex) : AVSourceFile(source), mutex_(mutex) {}
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override {
+        struct Unlocked {
+            explicit Unlocked(std::mutex& mutex) : mutex(mutex) { mutex.unlock(); }
+            ~Unlocked() { mutex.lock(); }
+            std::mutex& mutex;
+        } const unlocked(mutex_);
+        return AVSourceFile::ReadAtMost(buffer, count, position);
+    }
+
+private:
+    std::mutex& mutex_;
+};
+
 }  // namespace
 
 AVPIDFilter::AVPIDFilter(AVInputOwner& player, AVMovieDataSource& source, AVContainerKind container,
@@ -278,7 +295,8 @@ void AVPIDFilter::ReadStart() {
     if (audio > 0) streams.push_back({audio, kSound});
     for (const AVStreamPIDEntry& entry : entries)
         if (IsAudioStreamKey(entry.key)) streams.push_back({entry.pid, kSound});
-    const TimestampRepair repair(file, streams);
+    TimestampRepair repair(file, streams);
+    repair.MeasureIn(std::make_shared<UnlockedFile>(source_, mutex_));
     lock.lock();
     repair_ = repair;
     router_.RepairTimestamps(repair_);
