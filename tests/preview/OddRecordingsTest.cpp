@@ -271,6 +271,18 @@ void SetHighProfile(std::vector<uint8_t>& bytes) {
     });
 }
 
+/// Of 50 frames a second, every other picture is shown for two.
+void RepeatFrames(std::vector<uint8_t>& bytes) {
+    uint8_t isOdd = 0;  // by the order of showing
+    for (size_t at = FastFindStartCodePrefix(bytes); at + 16 < bytes.size();
+         at = FastFindStartCodePrefix(bytes, at + 3)) {
+        uint8_t* const header = &bytes[at + 4];
+        if (header[-1] == 0xB3) header[3] = uint8_t((header[3] & 0xF0) | 6);
+        if (header[-1] == 0) isOdd = header[1] >> 6 & 1;
+        if (header[-1] == 0xB5 && header[0] >> 4 == 8) header[3] = uint8_t((header[3] & 0x7D) | isOdd << 1);
+    }
+}
+
 // Program streams
 
 void ForEachPacket(std::vector<uint8_t>& bytes, const std::function<void(std::span<uint8_t> pes)>& change) {
@@ -581,6 +593,10 @@ INSTANTIATE_TEST_SUITE_P(
                .change = FlipBits(0x100),
                .isWhole = true},
         Oddity{.name = "someStampsOfSoundHaveAWrongBit", .coding = kMPEG2, .change = FlipBits(0x101)},
+        Oddity{.name = "allPicturesOfUnevenLengthsHaveFalseStamps",
+               .coding = "-c:v mpeg2video -g 12 -q:v 8 -sc_threshold 1000000000 -c:a mp2",
+               .change = FalsifyStamps(0x100),
+               .changeBytes = RepeatFrames},
         Oddity{.name = "laterStampsOfPicturesHaveAWrongBit",
                .coding = kH264,
                .change = FlipBits(0x100, kFrames / 2),

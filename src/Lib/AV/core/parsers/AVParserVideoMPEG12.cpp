@@ -1,6 +1,8 @@
 // Pictures of MPEG-1 and MPEG-2 streams; AVVideoParsers.h has the class.
 #include "Lib/AV/core/parsers/AVVideoParsers.h"
 
+#include <cmath>
+
 namespace av {
 namespace {
 
@@ -95,7 +97,11 @@ AVPictureOrder AVParserVideoMPEG12::CountPicture() {
     state_.group.displayed += CountDisplayedFields();
     const double ratio = double(state_.group.displayed + state_.previousGroup.displayed) /
                          double(state_.group.coded + state_.previousGroup.coded);
-    const double stretch = ratio > 1.5 ? ratio : ratio >= 1.15 ? 5. / 4 : ratio >= 1.02 ? 25. / 24 : 1;
+    const bool repeatsFrames = info_.progressive_sequence && ratio >= 1.25;  // from 1 to 3 for each
+    const double stretch = repeatsFrames   ? std::round(ratio * 2) / 2
+                           : ratio >= 1.15 ? 5. / 4
+                           : ratio >= 1.02 ? 25. / 24
+                                           : 1;
     return {state_.counter.Count(number), info_.framePeriod27MHz / 300. * stretch};
 }
 

@@ -70,6 +70,8 @@ void AVPictureTimer::Publish(AVCodedPicture& picture) {
     AVFrameVideo& frame = *picture.frame;
     const bool isKey = frame.GetPictureType() == kPictureI;
     const int64_t pts = picture.stamp ? *picture.stamp : *Predict(picture.order);
+    // How long a count lasts may change on the way.
+    if (isKey && !picture.stamp && !picture.order.isNominal) state_.anchor = Anchor{pts, picture.order.count};
     const int64_t cts = ComputeCTS(pts, frame.GetIndexTime(), isKey);
     tracker_.NoteTime(pts);
     tracker_.SetBaseTime(cts);
