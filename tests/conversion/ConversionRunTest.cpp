@@ -420,6 +420,7 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     EXPECT_TRUE(files[2].Exists());
     EXPECT_EQ(platform::FindOtherDisk(files[0].GetPOSIXPath()), disk);
     EXPECT_EQ(platform::FindOtherDisk(files[1].GetPOSIXPath()), "");
+    EXPECT_EQ(platform::FindOtherDisk("/dev/shm/x"), "/dev/shm");  // not what holds that disk and others
     SourceAdder adder;
     adder.diskPatience = 2;
     SourceAdder::Rows added;

@@ -1,5 +1,7 @@
 #include "platform/base/FileCalls.h"
 
+#include "platform/base/Volumes.h"
+
 #include <fcntl.h>
 #include <linux/openat2.h>
 #include <sys/syscall.h>
@@ -44,6 +46,27 @@ bool IsOnOwnDisk(const std::string& path) {
 }
 
 using Clock = std::chrono::steady_clock;
+
+/// The disk that is mounted below the place and holds the path; else the place. Sticks and servers often
+/// share a folder in memory, and one that is dead mustn't stand for all.
+std::string FindDiskBelow(std::string place, const std::string& path) {
+    constexpr auto kFresh = std::chrono::seconds(1);  // thousands of files may be asked for at once
+    struct Table {
+        std::mutex mutex;
+        std::vector<Volume> volumes;
+        Clock::time_point readAt = {};
+    };
+    static Table& table = *new Table;  // for threads that may never end
+    const std::lock_guard lock(table.mutex);
+    if (Clock::now() - table.readAt > kFresh) {
+        table.volumes = ListVolumes();
+        table.readAt = Clock::now();
+    }
+    for (const Volume& volume : table.volumes)
+        if (Contains(volume.mountPoint, path) && volume.mountPoint.size() > place.size())
+            place = volume.mountPoint;
+    return place;
+}
 
 struct Asker {
     PatientThread thread{"disk", [] {}};
@@ -117,7 +140,8 @@ std::string FindOtherDisk(const std::string& path) {
     if (!otherDisk.empty() && Contains(otherDisk, path)) return otherDisk;
     if (IsOnOwnDisk(path)) return {};
     for (size_t end = path.find('/', 1); end != path.npos; end = path.find('/', end + 1))
-        if (const std::string above = path.substr(0, end); !IsOnOwnDisk(above)) return above;
+        if (const std::string above = path.substr(0, end); !IsOnOwnDisk(above))
+            return FindDiskBelow(above, path);
     return path;
 }
 
