@@ -156,8 +156,10 @@ bool TimestampRepair::IsNew(const State& stream, const PESPiece& piece) const {
     const int64_t delay = GetTimestampStep(timestamp, piece.pts);  // from decoding to showing
     if (delay < 0 || delay > kTicksPerSecond) return true;
     if (stream.last == 0) return !IsUsual(stream, timestamp);
-    if (!stream.frames.FitAll()) return !GoesOn(stream.last, timestamp) && !IsUsual(stream, timestamp);
     const int64_t step = GetTimestampStep(stream.last, timestamp);
+    const bool goesBack = stream.isOrdered && step < 0;
+    if (!stream.frames.FitAll())
+        return goesBack || (!GoesOn(stream.last, timestamp) && !IsUsual(stream, timestamp));
     return std::abs(step) > kTicksPerSecond || !stream.frames.Fit(step) || !stream.frames.Fit(delay);
 }
 
