@@ -5,6 +5,9 @@
 #include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
+#include "core/threads/BackgroundWork.h"
+#include "media/sources/SourceFiles.h"
+#include "platform/base/FileCalls.h"
 #include "platform/ui/Application.h"
 #include "preview/MainLayout.h"
 #include "preview/index/KavelParsingDelegate.h"
@@ -47,6 +50,23 @@ void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
     const TCFString reason = ExplainOpeningError(status);
     RunStandardAlert(kAlertCritical, message, reason.IsEmpty() ? GetText(texts::kNoPicturesAdvice) : reason,
                      false, window);
+}
+
+OSStatus WaitForSource(const KavelAsset& item, const std::function<bool()>& isCancelled) {
+    const KavelAsset::SourceKind kind = item.GetSourceKind();
+    // The others are opened by their player's threads.
+    if (kind != KavelAsset::kProgramStream && kind != KavelAsset::kTransportStream) return noErr;
+    const auto calls = std::make_shared<platform::FileCalls>();
+    const auto open = [calls, source = item.GetSourceSpec(), ranges = item.GetFileRanges()] {
+        const platform::FileCalls::Scope scope(calls);
+        // What else is wrong with it the player will tell.
+        CatchAndReport("opening", [&] { OpenMPEGFile(source, ranges)->GetLength(); });
+    };
+    const auto watch = [&] {
+        if (calls->GetLongest().seconds > (isCancelled() ? 0 : kDiskPatience))
+            ThrowLException(kErrNoSuchVolume);
+    };
+    return CatchStatus("waiting for a disk", [&] { RunInBackground(open, watch); });
 }
 
 bool NeedsIndexing(KavelAsset& item) {

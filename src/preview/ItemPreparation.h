@@ -9,6 +9,11 @@ bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window);
 bool ConfirmLosingEdits(WindowRef window);
 void ShowUnreadableSourceAlert(OSStatus status, WindowRef window);
 
+/// How long the preview waits for a disk, which may have to wake up; seconds.
+constexpr double kDiskPatience = 10;
+/// Serves the main loop until the source can be opened without a wait. When the disk doesn't answer, or the
+/// person has cancelled, kErrNoSuchVolume.
+OSStatus WaitForSource(const KavelAsset& item, const std::function<bool()>& isCancelled);
 bool NeedsIndexing(KavelAsset& item);
 /// Shows the main window's progress panel until the item is indexed, can't be, or the person cancels.
 void RunIndexingModal(KavelAsset& item, WindowRef window);

@@ -3,6 +3,7 @@
 #include "conversion/items/KavelAssetGroup.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
+#include "platform/base/FileCalls.h"
 #include "preview/ItemPreparation.h"
 #include "preview/MainLayout.h"
 #include "preview/OpenPlayerWindow.h"
@@ -44,6 +45,8 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     item_ = &item;
     cutsBefore_ = item.GetCutRanges();
     wereCutsEdited_ = item.AreMarkersEdited();
+    fileCalls_ = std::make_shared<platform::FileCalls>();
+    const platform::FileCalls::Scope scope(fileCalls_);
     player_ = MakePlayer(item);
     const MPEGStreamInfo& index = item.GetStreamInfo();
     timeLineClient_ = std::make_unique<CGorimEditorTimeLineClientKavel>(
@@ -129,7 +132,10 @@ void KavelPlayerView::PauseWhenStalled(const PlayerTimes& times) {
 }
 
 void KavelPlayerView::ReportUnreadableSource() {
-    const OSStatus status = player_ ? player_->GetStatus() : noErr;
+    const bool isDiskSilent = player_ && fileCalls_->GetLongest().seconds > kDiskPatience;
+    const OSStatus status = isDiskSilent ? OSStatus(kErrNoSuchVolume)
+                            : player_    ? player_->GetStatus()
+                                         : noErr;
     if (status == noErr || std::exchange(reportedStatus_, status) == status) return;
     const CHIView held = GetView();
     Pause();

@@ -6,6 +6,9 @@
 #include "preview/timeline/CGorimEditorTimeLineClientKavel.h"
 #include "ui/core/TViewPlus.h"
 
+namespace platform {
+class FileCalls;
+}
 class KavelAssetGroup;
 class TKavelClipTable;
 
@@ -77,7 +80,8 @@ private:
     KavelAssetGroup* group_ = nullptr;
     TKavelClipTable* clipList_ = nullptr;  // null for a single item
     KavelAsset* item_ = nullptr;
-    std::unique_ptr<CKavelPlayer> player_;  // null for a source that nothing plays
+    std::unique_ptr<CKavelPlayer> player_;            // null for a source that nothing plays
+    std::shared_ptr<platform::FileCalls> fileCalls_;  // of the player
     std::unique_ptr<CGorimEditorTimeLineClientKavel> timeLineClient_;
     std::unique_ptr<CGorimEditorTimeLine> timeLine_;
     GorimMarkers cutsBefore_;  // when the item was opened

@@ -82,6 +82,9 @@ public:
             SlideOut(footer_);
             if (!isDismissed_) RunIndexingModal(item, window_.get());
             if (NeedsIndexing(item)) return;
+        } else if (const OSStatus status = WaitForSource(item, [this] { return isDismissed_; })) {
+            if (!isDismissed_) ShowUnreadableSourceAlert(status, window_.get());
+            return;
         }
         const CHIView view = KavelPlayerView::Create();
         KavelPlayerView& preview = *KavelPlayerView::FromHIView(view);

@@ -318,7 +318,7 @@ TEST_F(PreviewTest, NobodyWaitsForADiskThatStandsStill) {
     group.RemoveAllAssets();
     Add("a.mp4", kMovie);
     user::Do({stall, Open(), user::Await([this] { return Find("PLAY").IsVisible(); }), isRead,
-              user::Key(kKeyEscape)});
+              user::Answer("OK"), user::Key(kKeyEscape)});  // the person is told why nothing moves
     disk.reset();
     group.RemoveAllAssets();
     Add("a.ts", kBroadcast + " -b:v 8M -vf noise=alls=60:allf=t");  // more than is read ahead

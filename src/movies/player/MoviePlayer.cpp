@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "movies/TimeScale.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/Threads.h"
 
@@ -35,7 +36,10 @@ MoviePlayer::MoviePlayer(const Movie& movie, Display display)
     : display_(std::move(display)),
       movie_(std::make_shared<const Movie>(movie)),
       audio_([this](std::span<float> samples, int64_t heardAt) { return Render(samples, heardAt); }),
-      readingThread_([this] { Read(); }),
+      readingThread_([this, calls = platform::FileCalls::Get()] {
+          const platform::FileCalls::Scope scope(calls);
+          Read();
+      }),
       displayingThread_([this] { Present(); }) {}
 
 MoviePlayer::~MoviePlayer() {

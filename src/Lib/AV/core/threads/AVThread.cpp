@@ -1,6 +1,7 @@
 #include "Lib/AV/core/threads/AVThread.h"
 
 #include "core/Errors.h"
+#include "platform/base/FileCalls.h"
 
 namespace av {
 
@@ -39,7 +40,10 @@ AVThread::~AVThread() {
 void AVThread::Start() {
     std::call_once(started_, [this] {
         try {
-            thread_ = std::thread(&AVThread::ThreadMain, this);
+            thread_ = std::thread([this, calls = platform::FileCalls::Get()] {
+                const platform::FileCalls::Scope scope(calls);
+                ThreadMain();
+            });
         } catch (const std::system_error&) {
             ThrowLException(kErrThreadMisuse);
         }
