@@ -222,6 +222,7 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
         if (before > 0) duration = before;
     }
     nextTime_ += duration;
+    timeline_.NoteEnd(std::llround(nextTime_));
 }
 
 /// Behind a jump of the clock new units follow all that came before. But a receiver that has connected once

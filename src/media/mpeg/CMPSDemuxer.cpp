@@ -255,6 +255,7 @@ void CMPSDemuxer::FollowProgram() {
         PIDState& state = states_[size_t(stream.pid)];
         state.selected = true;
         state.streamID = stream.id;
+        if (!stream.isNamed) state.reader.Pause();
     }
 }
 

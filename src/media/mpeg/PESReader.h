@@ -36,6 +36,8 @@ public:
 
     /// Reading goes on elsewhere: with the next PES packet, or also within one.
     void Jump(bool beginsWithin = false);
+    /// The tables say that the stream isn't there: it begins anew, and with any counter.
+    void Pause() { counter_.reset(); }
     /// Behind a jump: the packet that came last before that place, so that what is missing in between shows.
     void Recall(const av::TSPacketRef& packet) { counter_ = packet.GetContinuityCounter(); }
 

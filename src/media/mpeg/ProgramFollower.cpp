@@ -121,11 +121,15 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstProgr
     const std::vector<Stream> before = streams_;
     const auto take = [&](Stream& stream, const av::AVStreamPIDEntry* entry) {
         stream.pid = entry->pid;
+        stream.isNamed = true;
         const av::AVStreamPIDEntry* const first = Find(home.streams, stream.id);
         stream.newKey = first && first->key != entry->key ? entry->key : av::kStreamNone;
         free.erase(free.begin() + (entry - free.data()));
     };
-    for (Stream& stream : streams_) stream.pid = kNoPID;
+    for (Stream& stream : streams_) {
+        stream.pid = kNoPID;
+        stream.isNamed = false;
+    }
     // Those that can keep a PID come first, and the others choose among what is left.
     for (const auto pid : {&Stream::id, &Stream::pid}) {
         for (size_t i = 0; i < streams_.size(); ++i) {

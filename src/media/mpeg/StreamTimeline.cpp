@@ -39,7 +39,7 @@ int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate) {
 
 void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
     offsets_ = {time - timestamp};
-    latest_ = time;
+    latest_ = lastEnd_ = time;
     steady_.reset();
     hole_.reset();
 }
@@ -62,10 +62,12 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
                             bool clockHasJumped, bool isSlideShow, int64_t reordering) {
     const bool keepsStep = KeepsStep(timestamp, clock);
     const bool isSteady = keepsStep && steady_ && steady_->clockBreaks == clock.breaks;
-    // A stream may only begin in a recording that was joined on, where the others will go on as well.
+    // A stream may begin, or go on, only in a recording that was joined on: there the others go on as well.
     const bool isBehindBreak = keepsStep && steady_ && clock.breaks > steady_->clockBreaks;
-    const int64_t mostBehind = isBehindBreak ? kTicksPerSecond : kMostBetweenStarts;
-    if (expected == kNoTime && Find(timestamp, latest_) < latest_ - mostBehind) expected = latest_;
+    const int64_t earliest = latest_ - (isBehindBreak ? kTicksPerSecond : kMostBetweenStarts);
+    const bool isAwaited = expected != kNoTime && (!isBehindBreak || expected >= earliest);
+    if (!isAwaited && Find(timestamp, latest_) < earliest)
+        expected = std::clamp(lastEnd_, latest_, latest_ + kTicksPerSecond);
     int64_t time;
     bool goesOn = true;
     if (isSteady && !clockHasJumped) {

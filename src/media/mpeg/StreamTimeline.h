@@ -36,6 +36,8 @@ public:
     /// `reordering`: how much farther it may be from there because pictures are decoded out of order.
     int64_t Map(int64_t timestamp, const SourceClock& clock, int64_t expected, bool clockHasJumped,
                 bool isSlideShow = false, int64_t reordering = 0);
+    /// Of the last unit: what another recording begins with follows it.
+    void NoteEnd(int64_t time) { lastEnd_ = time; }
     /// The same for streams with long pauses, which never begin a count.
     int64_t MapSparse(int64_t timestamp) const { return Find(timestamp, latest_); }
     /// By the count that brings it nearest to a time.
@@ -56,4 +58,5 @@ private:
     };
     std::optional<Hole> hole_;  // that no count has passed yet
     int64_t latest_ = 0;        // how far the streams have come
+    int64_t lastEnd_ = 0;
 };

@@ -23,6 +23,12 @@ void AVTimeStampSplicer::StreamStamps::Add(int64_t time) {
         longestStep = std::max(longestStep, step);
     highest = std::max(highest, time);
     nextBefore = std::exchange(next, highest + longestStep);
+    pause = 0;
+}
+
+/// One damaged stamp of the other stream makes no pause.
+void AVTimeStampSplicer::StreamStamps::NotePause(int64_t othersStep) {
+    if (next != kNone) pause += std::clamp<int64_t>(othersStep, 0, kMaxUsualStep / 2);
 }
 
 /// B pictures go back by less than the step before them.
@@ -35,7 +41,8 @@ void AVTimeStampSplicer::Splice(AVFeedPacket& packet) {
     if (!std::exchange(hasBegun_, true)) timeline_.Begin(packet.pts, packet.pts);
     int64_t time;
     if (const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind)) {
-        StreamStamps& stream = row->videoIndex != kVideoNone ? video_ : audio_;
+        const bool isVideo = row->videoIndex != kVideoNone;
+        StreamStamps &stream = isVideo ? video_ : audio_, &other = isVideo ? audio_ : video_;
         // The last stamp may have been damaged. Then the one before it goes on.
         const auto goesOnFrom = [&](int64_t next) {
             return next != StreamStamps::kNone &&
@@ -43,9 +50,12 @@ void AVTimeStampSplicer::Splice(AVFeedPacket& packet) {
         };
         const bool wasDamaged = !goesOnFrom(stream.next) && goesOnFrom(stream.nextBefore);
         constexpr int64_t kAllowedAnyway = kTicksPerSecond;  // by the time line
-        time = timeline_.Map(packet.pts, {}, wasDamaged ? stream.nextBefore : stream.next, false, false,
-                             stream.GetMostBack() - kAllowedAnyway);
+        int64_t expected = wasDamaged ? stream.nextBefore : stream.next;
+        if (stream.pause > kMaxUsualStep) expected += stream.pause;
+        time = timeline_.Map(packet.pts, {}, expected, false, false, stream.GetMostBack() - kAllowedAnyway);
+        const int64_t before = stream.highest;
         stream.Add(time);
+        other.NotePause(stream.highest - before);
     } else {
         time = timeline_.MapSparse(packet.pts);
     }

@@ -30,8 +30,10 @@ private:
         int64_t next = kNone,
                 nextBefore = kNone;  // where it goes on behind the last stamp, and behind that before
         int64_t highest = 0, longestStep = 0, last = 0;
+        int64_t pause = 0;  // how far the other stream has gone on since the last stamp
 
         void Add(int64_t time);
+        void NotePause(int64_t othersStep);
         /// From where it goes on to the earliest time that doesn't begin a new recording.
         int64_t GetMostBack() const;
     };
