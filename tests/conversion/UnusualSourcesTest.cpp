@@ -241,6 +241,14 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"SlideShowWithMusicInTransportStream",
      "ff -f lavfi -i testsrc2=s=176x144:r=1/11:d=33 -f lavfi -i sine=d=33 -r 25 -fps_mode passthrough "
      "-enc_time_base:v 1/25 -c:v mpeg2video in.ts"},
+    {"SlideShowWhoseMusicComesFirst",
+     "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=35 -f lavfi -i sine=d=34 -c:v libx264 in.ts"},
+    {"JoinedTransportStreamsWhoseSoundComesFirst",
+     "s=\"-f lavfi -i aevalsrc='sin(2000*t)*(lt(t,2)+gt(t,2.5))/5:d=3:s=48000'\"; "
+     "ff $V -itsoffset -1.5 $s -c:v libx264 a.ts; cat a.ts a.ts >in.ts; "
+     "ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 $s $s -filter_complex "
+     "'[1]atrim=1.5,asetpts=PTS-STARTPTS[a];[a][2]concat=v=0:a=1' good.mov",
+     "", "good.mov"},
     {"TransportStreamOfTwoAspects",
      "ff $V -aspect 4:3 -c:v mpeg2video a.ts; ff $V -aspect 16:9 -c:v mpeg2video b.ts; cat a.ts b.ts >in.ts; "
      "ff -stream_loop 1 -i a.ts good.mov",

@@ -26,18 +26,23 @@ constexpr std::array kSounds = {CountTicks(1152, 32000), CountTicks(1536, 44100)
                                 CountTicks(1152, 44100), CountTicks(1152, 48000), CountTicks(1024, 44100),
                                 CountTicks(1024, 48000), CountTicks(512, 48000)};
 
-/// How many of the steps end at the same place within a frame.
-size_t CountAlike(std::span<const int64_t> steps, double frame) {
+struct Place {
+    size_t count = 0;
+    double place = 0;
+};
+
+/// Where within a frame most of the steps end.
+Place FindPlace(std::span<const int64_t> steps, double frame) {
     std::vector<double> places;
     for (const int64_t step : steps)
         places.push_back(double(step) - std::floor(double(step) / frame) * frame);
     std::ranges::sort(places);
     const size_t count = places.size();
     for (size_t i = 0; i < count; ++i) places.push_back(places[i] + frame);
-    size_t most = 0;
+    Place most;
     for (size_t first = 0, end = 0; first < count; ++first) {
         while (end < first + count && places[end] - places[first] <= kMostRounding) ++end;
-        most = std::max(most, end - first);
+        if (end - first > most.count) most = {end - first, (places[first] + places[end - 1]) / 2};
     }
     return most;
 }
@@ -45,7 +50,7 @@ size_t CountAlike(std::span<const int64_t> steps, double frame) {
 }  // namespace
 
 FrameSteps FrameSteps::Find(std::span<const int64_t> timestamps, bool arePictures) {
-    constexpr size_t kLeast = 5, kFew = 12;
+    constexpr size_t kLeast = 5, kFew = 8;
     if (timestamps.size() < kFew) return {};
     std::vector<int64_t> steps;
     for (const int64_t timestamp : timestamps) steps.push_back(GetTimestampStep(timestamps[0], timestamp));
@@ -53,10 +58,11 @@ FrameSteps FrameSteps::Find(std::span<const int64_t> timestamps, bool arePicture
     // Where the same bit is wrong in some, those agree, too. So it takes two fifths of them.
     size_t most = std::max(kLeast, timestamps.size() * 2 / 5) - 1;
     for (const double frame : arePictures ? std::span<const double>(kPictures) : kSounds) {
-        const size_t count = CountAlike(steps, frame);
+        const auto [count, place] = FindPlace(steps, frame);
         if (count <= most) continue;
         most = count;
         found.frame_ = frame;
+        found.start_ = timestamps[0] + std::llround(place);
         found.fitsAll_ = count == timestamps.size();
     }
     return found;
@@ -64,4 +70,8 @@ FrameSteps FrameSteps::Find(std::span<const int64_t> timestamps, bool arePicture
 
 bool FrameSteps::Fit(int64_t step) const {
     return std::abs(std::remainder(double(step), frame_)) <= kMostRounding;
+}
+
+bool FrameSteps::Hold(int64_t timestamp) const {
+    return Fit(GetTimestampStep(start_, timestamp));
 }

@@ -14,10 +14,13 @@ public:
     bool AreKnown() const { return frame_ > 0; }
     /// From one timestamp to another that isn't far away.
     bool Fit(int64_t step) const;
+    /// Whether it lies whole frames from most of those that they were found by.
+    bool Hold(int64_t timestamp) const;
     /// Of the timestamps that it was found by.
     bool FitAll() const { return fitsAll_; }
 
 private:
     double frame_ = 0;  // ticks
+    int64_t start_ = 0;
     bool fitsAll_ = false;
 };

@@ -181,7 +181,6 @@ bool StreamLead::IsSteady() const {
 
 bool StreamLead::AreDelaysWhole() const {
     if (!frames_.AreKnown() || !isOrdered_ || !hasDecodingTimes_) return false;
-    if (FrameSteps::Find(shown_, mayPause_).FitAll()) return false;  // only those of decoding are false
     size_t whole = 0;
     for (size_t i = 0; i < shown_.size(); ++i) whole += frames_.Fit(GetTimestampStep(decoded_[i], shown_[i]));
     return whole * 10 >= shown_.size() * 9 || impossible_ * 10 >= shown_.size() ||
@@ -241,7 +240,7 @@ size_t StreamLead::CountPauses() const {
 StreamLeads MeasureLeads(const std::shared_ptr<CBigFile>& file, int64_t position,
                          std::span<const TimestampRepair::Stream> streams, int32_t clockPID) {
     constexpr int64_t kFarthest = 8 << 20;
-    constexpr size_t kEnough = 25, kMost = 100;  // timestamps; subtitles may be long in coming
+    constexpr size_t kEnough = 25, kMost = 250;  // timestamps; few sounds or subtitles may have one
     CMPSDemuxer demuxer(file);
     std::vector<int32_t> ids;
     for (const TimestampRepair::Stream& stream : streams) ids.push_back(stream.id);
@@ -256,12 +255,15 @@ StreamLeads MeasureLeads(const std::shared_ptr<CBigFile>& file, int64_t position
     size_t clocks = 0, falseClocks = 0;
     int64_t lastClock = -1;
     MPSPacket packet;
-    for (size_t measured = 0; measured < streams.size() && demuxer.ReadNextPacket(packet);) {
+    for (size_t measured = 0; demuxer.ReadNextPacket(packet);) {
         const auto stream = std::ranges::find(streams, packet.streamID, &TimestampRepair::Stream::id);
         if (stream == streams.end()) continue;
         if (const int64_t last = std::exchange(lastClock, packet.clock.time); last != lastClock) {
             ++clocks;
-            falseClocks += last >= 0 && GetTimestampStep(last, lastClock) < 0;
+            const int64_t step = last >= 0 ? GetTimestampStep(last, lastClock) : 0;
+            falseClocks += step < 0;
+            result.doesClockJump |= step < 0 || step > kMostApart;
+            if (measured >= streams.size()) break;  // only here it is known whether the clock went on
         }
         StreamLead& lead = result.leads[packet.streamID];
         const bool hasPictures = stream->kind == TimestampRepair::Kind::kPictures;

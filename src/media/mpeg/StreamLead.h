@@ -83,6 +83,7 @@ private:
 struct StreamLeads {
     std::map<int32_t, StreamLead> leads;
     bool isClockTrue = true;
+    bool doesClockJump = false;
 };
 
 /// From a position on, up to some timestamps of each stream. The clock's PID may be none of theirs.

@@ -63,10 +63,12 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
     const bool keepsStep = KeepsStep(timestamp, clock);
     const bool isSteady = keepsStep && steady_ && steady_->clockBreaks == clock.breaks;
     // A stream may begin, or go on, only in a recording that was joined on: there the others go on as well.
+    // Where the clock never jumped, the others just came early, as the music of a slide show does.
+    const bool isJoined = clock.time < 0 || clock.breaks > 0;
     const bool isBehindBreak = keepsStep && steady_ && clock.breaks > steady_->clockBreaks;
     const int64_t earliest = latest_ - (isBehindBreak ? kTicksPerSecond : kMostBetweenStarts);
     const bool isAwaited = expected != kNoTime && (!isBehindBreak || expected >= earliest);
-    if (!isAwaited && Find(timestamp, latest_) < earliest)
+    if (isJoined && !isAwaited && Find(timestamp, latest_) < earliest)
         expected = std::clamp(lastEnd_, latest_, latest_ + kTicksPerSecond);
     int64_t time;
     bool goesOn = true;

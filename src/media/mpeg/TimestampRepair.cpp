@@ -46,10 +46,10 @@ TimestampRepair::TimestampRepair(std::shared_ptr<CBigFile> file, std::span<const
     atStart_ = streams_;
 }
 
-void TimestampRepair::Measure(int64_t position, std::span<const Stream> changed) {
+bool TimestampRepair::Measure(int64_t position, std::span<const Stream> changed) {
     std::vector<int32_t> ids;
     for (const Stream& stream : measured_) ids.push_back(stream.id);
-    auto [leads, isClockTrue] = MeasureLeads(file_, position, measured_, clockPID_);
+    auto [leads, isClockTrue, doesClockJump] = MeasureLeads(file_, position, measured_, clockPID_);
     for (const auto& [id, kind] : measured_)
         if (leads.contains(id)) leads[id].Measure(kind);
     std::erase_if(ids, [&](int32_t id) { return !leads.contains(id); });
@@ -96,6 +96,7 @@ void TimestampRepair::Measure(int64_t position, std::span<const Stream> changed)
         stream.frames = lead.GetFrames();
         stream.trustedEnd = lead.GetEnd();
     }
+    return !doesClockJump;
 }
 
 /// With the last timestamps, to which the next ones may go back.
@@ -103,11 +104,17 @@ void TimestampRepair::MeasureAgain(int32_t streamID, int64_t timestamp) {
     State& stream = streams_[streamID];
     const State before = stream;
     const auto start = std::ranges::find_if(stream.positions, [](int64_t position) { return position > 0; });
-    Measure(start != stream.positions.end() ? *start : 0, std::array{Stream{streamID, stream.kind}});
+    stream.hasFalse = false;
+    const bool doesClockGoOn =
+        Measure(start != stream.positions.end() ? *start : 0, std::array{Stream{streamID, stream.kind}});
+    // Too few may be true there to tell anything new.
+    const bool isUnclear = stream.hasTrue && stream.hasFalse && !stream.frames.AreKnown();
+    if (isUnclear && before.frames.AreKnown()) stream = before;
+    stream.hasFalse |= isUnclear || before.hasFalse;
     stream.doubted = stream.doubts = stream.agreeing = 0;
     if (!stream.hasTrue || before.last == 0) return;
     // Where they are all moved from here on, but data and clock go on, the film does, too.
-    const bool isMoved = clock_ != kNoClock && GoesOn(before.clockAtLast, clock_) &&
+    const bool isMoved = doesClockGoOn && clock_ != kNoClock && GoesOn(before.clockAtLast, clock_) &&
                          !IsUsual(before, timestamp) && IsUsual(stream, timestamp);
     if (isMoved)
         stream.shift = before.shift + GetTimestampStep(timestamp, before.last + before.lastStep);
@@ -181,7 +188,7 @@ bool TimestampRepair::IsTrue(State& stream, const PESPiece& piece) const {
 
 /// The next timestamps have to go on from one that doesn't lie whole frames from the last true one.
 bool TimestampRepair::JudgeByFrames(State& stream, int64_t timestamp) const {
-    constexpr int kEnough = 3;
+    constexpr int kEnough = 3, kUsuallyEnough = 2;  // the same bit may be wrong in two
     const auto follows = [&](int64_t other) {
         const int64_t step = GetTimestampStep(other, timestamp);
         return other != 0 && std::abs(step) <= kTicksPerSecond && stream.frames.Fit(step);
@@ -193,12 +200,10 @@ bool TimestampRepair::JudgeByFrames(State& stream, int64_t timestamp) const {
     };
     if (follows(stream.believed)) return believe();
     const bool isUsual = IsUsual(stream, timestamp);
-    // The preview is silent up to the first one.
-    if (stream.kind == Kind::kSound && stream.believed == 0 && isUsual && clock_ != kNoClock)
-        return believe();
+    if (stream.believed == 0 && isUsual && stream.frames.Hold(timestamp)) return believe();
     const bool isLater = !stream.isOrdered || GetTimestampStep(stream.doubted, timestamp) > 0;
     stream.agreeing = follows(stream.doubted) && isLater ? stream.agreeing + 1 : 0;
-    if (stream.agreeing >= (isUsual ? 1 : kEnough)) return believe();
+    if (stream.agreeing >= (isUsual ? kUsuallyEnough : kEnough)) return believe();
     if (isUsual || !IsUsual(stream, stream.doubted)) stream.doubted = timestamp;  // others may be between
     ++stream.doubts;
     return false;

@@ -66,7 +66,8 @@ private:
         int doubts = 0, agreeing = 0;        // timestamps in a row: that are doubted, that follow each other
     };
 
-    void Measure(int64_t position, std::span<const Stream> changed);
+    /// Whether the clock goes on there without a jump.
+    bool Measure(int64_t position, std::span<const Stream> changed);
     void MeasureAgain(int32_t streamID, int64_t timestamp);
     bool IsNew(const State& stream, const PESPiece& piece) const;
     bool IsTrue(State& stream, const PESPiece& piece) const;
