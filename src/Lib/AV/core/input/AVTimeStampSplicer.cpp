@@ -28,7 +28,7 @@ void AVTimeStampSplicer::StreamStamps::Add(int64_t time) {
 
 /// One damaged stamp of the other stream makes no pause.
 void AVTimeStampSplicer::StreamStamps::NotePause(int64_t othersStep) {
-    if (next != kNone) pause += std::clamp<int64_t>(othersStep, 0, kMaxUsualStep / 2);
+    pause += std::clamp<int64_t>(othersStep, 0, kMaxUsualStep / 2);
 }
 
 /// B pictures go back by less than the step before them.
@@ -51,9 +51,10 @@ void AVTimeStampSplicer::Splice(AVFeedPacket& packet) {
         const bool wasDamaged = !goesOnFrom(stream.next) && goesOnFrom(stream.nextBefore);
         constexpr int64_t kAllowedAnyway = kTicksPerSecond;  // by the time line
         int64_t expected = wasDamaged ? stream.nextBefore : stream.next;
-        if (stream.pause > kMaxUsualStep) expected += stream.pause;
+        if (stream.pause > kMaxUsualStep)
+            expected = expected == StreamStamps::kNone ? other.highest : expected + stream.pause;
         time = timeline_.Map(packet.pts, {}, expected, false, false, stream.GetMostBack() - kAllowedAnyway);
-        const int64_t before = stream.highest;
+        const int64_t before = stream.next == StreamStamps::kNone ? time : stream.highest;
         stream.Add(time);
         other.NotePause(stream.highest - before);
     } else {
