@@ -258,8 +258,10 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         edit DVD2/VIDEO_TS/VTS_01_1.VOB "import os; a = os.path.getsize('a.mpg'); d[a:] = bytes(len(d) - a)"
         kavel-convert DVD2/VIDEO_TS/VTS_01_1.VOB)sh");
     EXPECT_EQ(emptied.status, 1);
-    EXPECT_THAT(emptied.errors,
-                testing::ContainsRegex("VTS_01_1.VOB” could not.*\n.*Only 0:00:0[23] of the 0:01:0[34]"));
+    EXPECT_THAT(
+        emptied.errors,
+        testing::ContainsRegex(
+            "Titles of “VTS_01_1.VOB” that can’t be read: 1\\..*\n.*Only 0:00:0[23] of the 0:01:0[34]"));
 
     // More of the beginning is empty than is usually read to find the first pictures.
     const Outcome late = RunScript(folder, R"sh(
