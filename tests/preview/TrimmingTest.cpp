@@ -160,7 +160,7 @@ TEST(DiscPreview, SubtitlesHaveTheColorsOfTheirTitle) {
     OpenPreview(desktop);
     const platform::Rect timeLine = desktop.Find("slider", "").frame;
     desktop.Keys("alt+s");
-    desktop.Click(desktop.Find("", "French, DVD"));
+    desktop.Click(desktop.Find("", "French, DVD Subtitle"));
     EXPECT_TRUE(Eventually([&] {
         if (const auto play = desktop.Look("push button", "Play")) desktop.Click(*play);
         const uint32_t color = desktop.GetScreen().At({timeLine.GetCenter().x, timeLine.y - 55});
