@@ -119,6 +119,7 @@ TEST(AnalogOutput, TheClockTellsWhatIsHeard) {
             Player player(Beeps);
             player.Play(rate);
             player.Watch(0.9);
+            const int64_t sought = AVMicroseconds();
             player.Seek(50.1);
             player.Watch(0.7);
             player.isStalled = true;
@@ -131,9 +132,11 @@ TEST(AnalogOutput, TheClockTellsWhatIsHeard) {
             const std::vector<int64_t> beeps = server.WaitFor(0).FindOnsets(0.45f);
             REQUIRE_BETWEEN(beeps.size(), 8 * rate, 30);
             REQUIRE_BETWEEN(beeps.back(), recovery, AVMicroseconds());
+            constexpr int64_t kFading = 150'000;  // so long the sound from before a seek may still be heard
             double worst = 0;
             for (const int64_t beep : beeps)
-                worst = std::max(worst, std::abs(player.GetDistanceToBeep(beep)));
+                if (beep < sought || beep > sought + kFading)
+                    worst = std::max(worst, std::abs(player.GetDistanceToBeep(beep)));
             // Less than a picture lasts. Sound servers are up to 20 ms wrong about their own delay.
             REQUIRE_BETWEEN(worst, 0, 40);
             testing::Test::RecordProperty("milliseconds at " + std::to_string(rate), std::to_string(worst));
