@@ -134,10 +134,16 @@ void TimestampRepair::Repair(int32_t streamID, PESPiece& piece, int64_t position
     if (found == streams_.end()) return;
     State& stream = found->second;
     if (piece.pts == 0 && (stream.hasTrue || !piece.startsUnit)) return;
+    bool isBeforeJump = false;
     if (stream.hasTrue && stream.kind != Kind::kSubtitles) {
         std::ranges::rotate(stream.positions, stream.positions.begin() + 1);
         stream.positions.back() = position;
-        if (IsNew(stream, piece)) MeasureAgain(streamID, GetDecodingTimestamp(piece));
+        if (IsNew(stream, piece)) {
+            isBeforeJump = IsBeforeJump(stream, piece);
+            MeasureAgain(streamID, GetDecodingTimestamp(piece));
+        }
+        const int64_t step = GetTimestampStep(stream.latest, piece.pts);
+        if (step > 0 || step < -kTicksPerSecond) stream.latest = piece.pts;
     }
     if (!stream.hasDecodingTimes) piece.dts = 0;
     if (stream.kind != Kind::kSubtitles && !stream.hasTrue) {
@@ -146,8 +152,8 @@ void TimestampRepair::Repair(int32_t streamID, PESPiece& piece, int64_t position
         piece.pts = piece.dts + (piece.dts != 0 && stream.kind == Kind::kPictures ? kFrame : 0);
     } else if (stream.kind != Kind::kSubtitles && !IsTrue(stream, piece)) {
         piece.pts = piece.dts = 0;
-    } else if (stream.areDelaysWhole && piece.dts != 0 &&
-               !stream.frames.Fit(GetTimestampStep(piece.dts, piece.pts))) {
+    } else if (isBeforeJump || (stream.areDelaysWhole && piece.dts != 0 &&
+                                !stream.frames.Fit(GetTimestampStep(piece.dts, piece.pts)))) {
         piece.pts = 0;  // the picture's place among the others tells it
     }
     for (int64_t* const timestamp : {&piece.pts, &piece.dts})
@@ -168,6 +174,14 @@ bool TimestampRepair::IsNew(const State& stream, const PESPiece& piece) const {
     if (!stream.frames.FitAll())
         return goesBack || (!GoesOn(stream.last, timestamp) && !IsUsual(stream, timestamp));
     return std::abs(step) > kTicksPerSecond || !stream.frames.Fit(step) || !stream.frames.Fit(delay);
+}
+
+/// A B picture is shown before one that came earlier. Where the timestamps jump between the two, its own one
+/// would put it behind.
+bool TimestampRepair::IsBeforeJump(const State& stream, const PESPiece& piece) const {
+    if (stream.kind != Kind::kPictures || !stream.isOrdered || stream.latest == 0) return false;
+    const int64_t jump = GetTimestampStep(stream.last, GetDecodingTimestamp(piece)) - stream.lastStep;
+    return jump > 0 && GetTimestampStep(stream.latest, piece.pts - jump) < 0;
 }
 
 /// Data comes shortly before it is due. Elsewhere a timestamp is only believed when it goes on from the last
