@@ -346,7 +346,9 @@ TEST_F(ConversionRunTest, AFilmThatFailsKeepsNoOtherWaiting) {
     }
 }
 
-TEST_F(ConversionRunTest, OnlyADiskWithoutAnyRoomEndsTheRun) {
+TEST_F(ConversionRunTest, ADiskWithoutAnyRoomCostsOnlyWhatGoesThere) {
+    ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(folder / "a.mp4")}, rows), noErr);
+    rows[3]->GetAsset(0)->SetOutputSpec(TFSSpec("/dev/shm"));  // another disk
     for (const int64_t left : {0, 10'000'000}) {
         results = {noErr, kErrDiskFull};
         client.goesOn = true;
@@ -354,7 +356,8 @@ TEST_F(ConversionRunTest, OnlyADiskWithoutAnyRoomEndsTheRun) {
         ConversionRun run(rows, client, world);
         Run(run);
         EXPECT_EQ(*client.ended, kErrDiskFull);
-        EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, left > 0));
+        EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, left > 0, true));
+        std::filesystem::remove(jobs.back().output.GetPOSIXPath());
     }
 }
 

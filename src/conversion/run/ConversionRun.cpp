@@ -231,6 +231,7 @@ void ConversionRun::StartEncoding() {
     nextRow_ = firstJobRow_ = 0;
     areRowsDone_.assign(rows_.size(), false);
     missedFolder_ = {};
+    fullVolumes_.clear();
     firstFailure_ = firstUploadFailure_ = noErr;
     cancelRequested_ = keepPartialOutput_ = false;
     earlierJobsTime_ = earlierJobsDone_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
@@ -393,6 +394,7 @@ void ConversionRun::PrepareJob() {
         return ReportFailure(first, kErrAccessDenied, {message, GetText(texts::kOutputFolderLocked, folder)});
     const ChosenOutput chosen = ChooseOutput(first, keptFiles, world_.getOutputPreferences());
     if (!chosen.location.IsValid()) ThrowLException(kErrWrite);
+    if (fullVolumes_.contains(chosen.location.GetVolumeRefNum())) return;
     jobOutput_ = chosen.location;
     if (chosen.missedFolder.IsValid()) missedFolder_ = chosen.missedFolder;
     StartJob(chosen.replaces);
@@ -599,8 +601,10 @@ void ConversionRun::JobHasEnded() {
     if (status == noErr) {
         ReportLosses(wantedName);
         StartFollowUp();
-    } else if (cancelRequested_ || (status == kErrDiskFull && world_.getFreeBytes(jobOutput_) < kLeastRoom)) {
+    } else if (cancelRequested_) {
         EndRun();
+    } else if (status == kErrDiskFull && world_.getFreeBytes(jobOutput_) < kLeastRoom) {
+        fullVolumes_.insert(jobOutput_.GetVolumeRefNum());
     }
 }
 

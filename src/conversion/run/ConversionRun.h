@@ -15,6 +15,7 @@
 #include "platform/base/FileCalls.h"
 
 #include <mutex>
+#include <set>
 
 struct ConversionProgress {
     size_t row = 0;                                    // being converted, from 0
@@ -179,6 +180,7 @@ private:
     std::optional<DiskLook> sourceLook_, outputLook_;
     double diskPatience_ = 0;
     TFSSpec jobOutput_, missedFolder_;
+    std::set<uint64_t> fullVolumes_;  // films that go to others are still converted
     std::vector<bool> areRowsDone_;
     std::unique_ptr<CoverArtTask> cover_;
     FollowUps followUps_;
