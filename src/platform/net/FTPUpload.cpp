@@ -4,6 +4,8 @@
 #include "platform/net/CurlTransfer.h"
 
 #include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -59,6 +61,14 @@ bool MayComeFromTLS(CURLcode code, int32_t serverStatus, bool isAnonymous) {
             constexpr int32_t kDataConnectionReplies[] = {425, 426, 431, 521, 522, 533, 534, 535, 536};
             return std::ranges::count(kDataConnectionReplies, serverStatus) > 0;
     }
+}
+
+/// Else a slow server still receives megabytes when all seems to be sent, and curl waits for only a minute
+/// for its answer.
+int KeepLittleUnsent(void*, curl_socket_t connection, curlsocktype) {
+    constexpr int kMost = 128 * 1024;
+    setsockopt(connection, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &kMost, sizeof kMost);
+    return CURL_SOCKOPT_OK;
 }
 
 /// Held from the look for a free name until the server has made the file. Two programs of this user that
@@ -128,6 +138,11 @@ TransferResult FTPUpload::Ask(const std::string& name, Prepare prepare) {
         // Any certificate will do: without one the same server would be spoken to in the clear.
         connection_->Set(CURLOPT_SSL_VERIFYPEER, 0L);
         connection_->Set(CURLOPT_SSL_VERIFYHOST, 0L);
+        // Servers send session tickets of TLS 1.3 into the data connection, where nobody reads them. Then it
+        // doesn't end but breaks, and the server loses what it hasn't read yet.
+        if (encryption_ == CURLUSESSL_TRY)
+            connection_->Set(CURLOPT_SSLVERSION, long(CURL_SSLVERSION_MAX_TLSv1_2));
+        connection_->Set(CURLOPT_SOCKOPTFUNCTION, KeepLittleUnsent);
         if (!WantsPassiveFTP()) connection_->Set(CURLOPT_FTPPORT, "-");
         prepare(*connection_);
         const CURLcode code = connection_->Perform();

@@ -49,6 +49,7 @@ TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
     };
     upload("slow", "p w:/@ß");
     WaitFor([&] { return progress.bytesSent > 0; });
+    EXPECT_LT(progress.bytesSent, 1'500'000) << "what waits for a slow line was called sent";
     client.CancelFTPUpload();
     EXPECT_TRUE(client.IsFTPUploadDone() && !progress.isActive);
     WaitFor([&] { return std::filesystem::is_empty(folder / "served/my films"); });
@@ -175,6 +176,65 @@ TEST(FTPUpload, SendsThePasswordEncryptedWhereTheServerCan) {
     for (size_t user = log.find("<- USER"); user != std::string::npos; user = log.find("<- USER", user + 1))
         EXPECT_GT(int64_t(log.rfind("-> 234 AUTH TLS", user)),
                   int64_t(log.rfind("FTP session opened", user)));
+}
+
+/// Encrypts its data connections, too, and takes its time with them.
+TEST(FTPUpload, ASlowServerThatEncryptsGetsTheWholeFilm) {
+    const ScratchFolder folder;
+    RunCommand("cd " + Quoted(folder.GetPath()) +
+               " && openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=other -keyout key.pem -out cert.pem"
+               " 2>/dev/null");
+    const Server server(R"(
+import socket, ssl, time
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain('cert.pem', 'key.pem')
+
+def receive(connection):
+    incoming, outgoing = ssl.MemoryBIO(), ssl.MemoryBIO()
+    tls = context.wrap_bio(incoming, outgoing, server_side=True)
+    def finish(action, pause=0):
+        while True:
+            try:
+                return action()
+            except ssl.SSLWantReadError:
+                connection.sendall(outgoing.read())
+                time.sleep(pause)
+                incoming.write(connection.recv(1000))
+    finish(tls.do_handshake, 0.1)
+    if command == 'NLST':
+        try: tls.unwrap()
+        except ssl.SSLWantReadError: connection.sendall(outgoing.read())
+        return
+    with open('received', 'wb') as file:
+        while part := finish(lambda: tls.read(1000)): file.write(part)
+
+control = socket.create_server(('127.0.0.1', 0))
+print(control.getsockname()[1], flush=True)
+client = control.accept()[0]
+client.sendall(b'220 \r\n')
+while words := client.recv(1000).decode().split():
+    command = words[0]
+    reply = {'AUTH': '234 ', 'PWD': '257 "/"', 'USER': '230 ', 'SIZE': '550 ', 'QUIT': '221 '}.get(command, '200 ')
+    if command == 'EPSV':
+        data = socket.create_server(('127.0.0.1', 0))
+        reply = f'229 (|||{data.getsockname()[1]}|)'
+    elif command in ('NLST', 'STOR'):
+        client.sendall(b'150 \r\n')
+        with data.accept()[0] as connection: receive(connection)
+        reply = '226 '
+    client.sendall(f'{reply}\r\n'.encode())
+    if command == 'AUTH': client = context.wrap_socket(client, server_side=True)
+)",
+                        folder);
+    const std::vector<uint8_t> film = MakeBytes(180'000);
+    WriteWholeFile(folder / "film.mp4", film);
+    FTPClient client;
+    UploadProgress progress;
+    client.StartFTPUpload(TFSSpec(folder / "film.mp4"), MakeFTPAddress("127.0.0.1", server.port, ""), "", "",
+                          false, progress);
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_EQ(progress.result, 0) << progress.errorMessage.GetUTF8CString();
+    EXPECT_EQ(ReadWholeFile(folder / "received"), film);
 }
 
 TEST(FTPUpload, IsPassiveUnlessTheDesktopSaysOtherwise) {
