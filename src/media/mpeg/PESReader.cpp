@@ -53,7 +53,7 @@ std::optional<PESPiece> PESReader::Start(std::span<const uint8_t> bytes) {
     isInPacket_ = false;
     isInGarbage_ = std::memcmp(bytes.data(), kStart, std::min<size_t>(bytes.size(), 3)) != 0;
     const size_t headerLength = bytes.size() < 9 ? 9 : 9 + bytes[8];
-    if (bytes.size() < headerLength) {
+    if (bytes.size() <= headerLength) {  // its timestamps belong to the payload
         if (!isInGarbage_) header_.assign(bytes.begin(), bytes.end());
         return std::nullopt;
     }
