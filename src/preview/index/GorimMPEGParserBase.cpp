@@ -7,6 +7,7 @@
 #include "media/mpeg/AccessUnitSplitter.h"
 
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -66,23 +67,36 @@ double GorimMPEGParserBase::GetProgress() const {
 }
 
 void GorimMPEGParserBase::Add(const MPSAccessUnit& unit) {
-    // Some recordings begin as radio. Else audio comes only a moment before the first picture.
-    constexpr int64_t kMoment = 3 * kTicksPerSecond;
-    hasPicture_ |= unit.frameType != 0;
-    const bool isBehindPictures = hasVideo_ && unit.frameType == 0 && (hasPicture_ || unit.time < kMoment);
-    int64_t& end = isBehindPictures ? audioEndTime_ : endTime_;
+    const bool isPicture = unit.frameType != 0;
+    if (isPicture && !std::exchange(hasPicture_, true)) AddRadio(unit.position);
+    int64_t& end = hasVideo_ && !isPicture ? audioEndTime_ : endTime_;
     end = std::max<int64_t>(end, unit.time + std::llround(unit.duration));
-    if (isBehindPictures) return;
-    if (pending_ && pending_->firstPictureSize == 0 && unit.frameType != 0)
+    if (hasVideo_ && !isPicture) return NoteRadio(unit);
+    if (pending_ && pending_->firstPictureSize == 0 && isPicture)
         pending_->firstPictureSize =
             int32_t(std::min<int64_t>(unit.position - pending_->byteOffset, INT32_MAX));
-    if (!IsAccessPoint(unit)) return;
+    if (IsAccessPoint(unit)) AddAccessPoint(unit.position, unit.time);
+}
 
-    MPEGStreamInfoEntry entry{.byteOffset = ChooseAccessPointOffset(unit.position),
-                              .time = pending_ ? unit.time : 0,
+void GorimMPEGParserBase::AddAccessPoint(int64_t position, int64_t time) {
+    MPEGStreamInfoEntry entry{.byteOffset = ChooseAccessPointOffset(position),
+                              .time = pending_ ? time : 0,
                               .flags = MPEGStreamInfoEntry::kAccessPoint};
     if (pending_) index_->AddEntry(*pending_);
     pending_ = entry;
+}
+
+/// Some recordings begin as radio. Else audio comes only a moment before the first picture.
+void GorimMPEGParserBase::NoteRadio(const MPSAccessUnit& unit) {
+    constexpr int64_t kMoment = 3 * kTicksPerSecond;
+    const int64_t next = radio_.empty() ? kMoment : radio_.back().time + kAudioAccessPointDistance;
+    if (!hasPicture_ && unit.time >= next) radio_.push_back({unit.position, unit.time});
+}
+
+/// Pictures without timestamps are told later than the audio behind them.
+void GorimMPEGParserBase::AddRadio(int64_t end) {
+    for (const Place& place : std::exchange(radio_, {}))
+        if (place.position < end) AddAccessPoint(place.position, place.time);
 }
 
 bool GorimMPEGParserBase::IsAccessPoint(const MPSAccessUnit& unit) const {
@@ -121,6 +135,10 @@ void GorimMPEGParserBase::AddAudioBehindPictures() {
 }
 
 std::unique_ptr<MPEGStreamInfo> GorimMPEGParserBase::Finish() {
+    if (!hasPicture_) {
+        AddRadio(INT64_MAX);
+        endTime_ = std::max(endTime_, audioEndTime_);
+    }
     if (pending_) index_->AddEntry(*pending_);
     AddAudioBehindPictures();
     index_->FinishIndex();

@@ -28,12 +28,19 @@ public:
 
 private:
     void Add(const MPSAccessUnit& unit);
+    void AddAccessPoint(int64_t position, int64_t time);
+    void NoteRadio(const MPSAccessUnit& unit);
+    void AddRadio(int64_t end);
     bool IsAccessPoint(const MPSAccessUnit& unit) const;
     void AddAudioBehindPictures();
     int64_t ChooseAccessPointOffset(int64_t unitPosition) const;
 
     CMPSProvider provider_;
     bool isTransportStream_ = false, hasVideo_ = false, hasPicture_ = false;
+    struct Place {
+        int64_t position, time;
+    };
+    std::vector<Place> radio_;  // audio, as long as no picture has come
     std::unique_ptr<MPEGStreamInfo> index_;
     std::optional<MPEGStreamInfoEntry> pending_;  // the access point whose first picture is being measured
     int64_t endTime_ = 0;                         // of the pictures, or of the only audio
