@@ -74,7 +74,7 @@ void SplitHeaders(Stream& stream) {
             split.push_back(packet);
             continue;
         }
-        const size_t first = std::array{2u, 8u, 11u}[count / 3 % 3];
+        const size_t first = std::array{14u, 2u, 8u}[count / 3 % 3];  // with a timestamp it is 14 long
         split.push_back(packet.WithPayload(payload.first(first), true));
         packet[1] &= ~0x40;
         packet[3] &= 0xDF;
@@ -115,6 +115,15 @@ auto LosePackets(int picture, size_t count) {
             ++lost;
         }
     };
+}
+
+/// With the headers that say what it is.
+void LoseStartOfAKeyPicture(Stream& stream) {
+    constexpr int kRandomAccess = 0x40;
+    int keys = 0;
+    std::erase_if(stream, [&](const TSPacket& packet) {
+        return packet.IsVideo() && packet.StartsPES() && packet[5] & kRandomAccess && ++keys == 3;
+    });
 }
 
 /// From one picture to another.
@@ -359,6 +368,7 @@ struct Oddity {
     av::AVContainerKind container = av::kContainerNone;  // that the preview is told
     bool isWhole = false;                                // every picture comes at its time
     size_t pictures = kFrames / 2;                       // at least
+    int frames = kFrames;
 };
 
 void PrintTo(const Oddity& oddity, std::ostream* out) {
@@ -371,6 +381,9 @@ const char* const kProgramStream =
 const char* const kH264 =
     "-c:v libx264 -preset veryfast -g 12 -bf 2 -sc_threshold 0 -x264-params b-adapt=0:b-pyramid=none -crf 30 "
     "-pix_fmt yuv420p -c:a mp2";
+const char* const kOpenGroups =
+    "-c:v libx264 -preset veryfast -x264-params open-gop=1:keyint=15:min-keyint=15:scenecut=0:b-adapt=0 -crf "
+    "30 -pix_fmt yuv420p -c:a mp2";
 const char* const kOneGroup =
     "-c:v libx264 -preset veryfast -g 250 -bf 2 -sc_threshold 0 -crf 30 -pix_fmt yuv420p -c:a mp2";
 
@@ -466,9 +479,9 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
     const Oddity& oddity = GetParam();
     const ScratchFolder folder;
     const SoundDevices noDevices("");
-    const std::string path = folder / "a." + oddity.extension, length = std::to_string(kFrames / 25.0);
-    RunFFmpeg(NumberedInputs(kFrames / 25.0, "25", "320x48") + " -f lavfi -i testsrc2=s=320x240:d=" + length +
-              " -filter_complex '[2]noise=alls=20:allf=t[busy];[busy][0]overlay=y=96' -map 1:a " +
+    const std::string path = folder / "a." + oddity.extension, length = std::to_string(oddity.frames / 25.0);
+    RunFFmpeg(NumberedInputs(oddity.frames / 25.0, "25", "320x48") + " -f lavfi -i testsrc2=s=320x240:d=" +
+              length + " -filter_complex '[2]noise=alls=20:allf=t[busy];[busy][0]overlay=y=96' -map 1:a " +
               oddity.coding + " " + Quoted(path));
     std::vector<uint8_t> bytes = ReadWholeFile(path);
     if (oddity.change) {
@@ -530,7 +543,11 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "packetsAreSentTwice", .coding = kMPEG2, .change = SendTwice},
         Oddity{.name = "headersLieAcrossPackets", .coding = kMPEG2, .change = SplitHeaders},
         Oddity{.name = "aJumpIsAnnounced", .coding = kMPEG2, .change = AnnounceJump},
-        Oddity{.name = "videoWithoutStamps", .coding = kMPEG2, .change = RemoveVideoStamps},
+        Oddity{.name = "videoWithoutStamps",
+               .coding = kMPEG2,
+               .change = RemoveVideoStamps,
+               .isWhole = true,
+               .frames = 6 * 25},
         Oddity{.name = "soundWithoutStamps", .coding = kH264, .change = RemoveSoundStamps},
         Oddity{.name = "programStreamWithoutStamps",
                .coding = kProgramStream,
@@ -549,6 +566,9 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "aPacketIsLostFarFromTheNextKeyPicture",
                .coding = kOneGroup,
                .change = LosePackets(20, 1)},
+        Oddity{.name = "theStartOfAKeyPictureOfOpenGroupsIsLost",
+               .coding = kOpenGroups,
+               .change = LoseStartOfAKeyPicture},
         Oddity{.name = "aKeyPictureIsLost", .coding = kMPEG2, .change = LosePictures(22, 23)},
         Oddity{.name = "aGroupIsLost", .coding = kMPEG2, .change = LosePictures(20, 32)},
         Oddity{.name = "aGroupOfH264IsLost", .coding = kH264, .change = LosePictures(22, 34)},

@@ -6,6 +6,7 @@
 #include "media/bitstream/MPEG4VideoHeaders.h"
 #include "media/bitstream/VC1Headers.h"
 #include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/H264Continuity.h"
 #include "media/mpeg/MPEG2Continuity.h"
 #include "media/mpeg/MPEG4Continuity.h"
 
@@ -402,33 +403,10 @@ private:
         SetFields();
         SetColors(info_.sps.colour_description_present_flag, info_.sps.colour_primaries,
                   info_.sps.transfer_characteristics, info_.sps.matrix_coefficients);
-        next_.gap = FollowNumbers(isIntra);
-        // Of a key picture whose beginning was lost the rest is no better than none.
-        next_.gap.isOutOfStep |= isIntra && info_.slice.first_mb_in_slice != 0 && !MayHaveAnyOrder();
+        next_.gap = continuity_.AddPicture(info_);
         next_.displayOrder = info_.pictureOrderCount;
         next_.startsDisplayOrder = info_.slice.IsIDR() || info_.slice.clearsReferences;
         return Part::kPicture;
-    }
-
-    /// Reference pictures are numbered without gaps, unless the stream says otherwise. Some encoders drop a
-    /// few all the same, or begin anew with each intra picture. The numbers are small and soon come again, so
-    /// a few are missing only where the order of showing has room for them.
-    StreamGap FollowNumbers(bool isIntra) {
-        const H264SliceHeader& slice = info_.slice;
-        const uint32_t range = 16u << info_.sps.log2_max_frame_num_minus4;
-        const uint32_t step = (slice.frame_num - frameNumber_) & (range - 1);
-        if (slice.IsReference() || slice.IsIDR()) frameNumber_ = slice.clearsReferences ? 0 : slice.frame_num;
-        const int64_t room = next_.frameType == kBidirectional
-                                 ? range
-                                 : info_.pictureOrderCount - std::exchange(order_, info_.pictureOrderCount);
-        if (isIntra || step == 1 || info_.sps.gaps_in_frame_num_value_allowed_flag) return {};
-        const bool areFew = step > 0 && step <= std::min(range / 4, 5u) && step <= room;
-        return {.isOutOfStep = !areFew, .isDoubtful = true, .missingTime = {}};
-    }
-
-    bool MayHaveAnyOrder() const {  // of slices
-        constexpr int kBaseline = 66, kExtended = 88;
-        return info_.sps.profile_idc == kBaseline || info_.sps.profile_idc == kExtended;
     }
 
     void SetFields() {
@@ -441,8 +419,7 @@ private:
 
     H264StreamInfo info_;
     bool hasParameters_ = false, hasRecoveryPoint_ = false;  // since the last picture
-    int64_t order_ = 0;         // of showing, of the last picture that isn't bidirectional
-    uint32_t frameNumber_ = 0;  // of the last reference picture
+    H264Continuity continuity_;
 };
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include "core/Status.h"
 #include "media/bitstream/DVHeaders.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
-#include "media/mpeg/LostKeyPictures.h"
 #include "movies/SharedTimes.h"
 
 #include <algorithm>
@@ -64,23 +63,15 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
     return time < latestEarly_ - kLeastShown;
 }
 
-/// What refers to a lost key picture isn't worth to be seen: the picture before it stays up to the next one.
-/// But where that is far off, the pictures mend themselves bit by bit. Some streams number all pictures
-/// alike: what was lost when the next group was due is its key picture.
 void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
-    constexpr int kReordering = 4;  // pictures that are shown before the key picture and come behind it
-    const bool isGroupOver = lastGroupSize_ > 0 && groupSize_ + kReordering >= lastGroupSize_;
-    if (packet.lacksKey || (packet.damaged && isGroupOver)) lostKeyTime_ = packet.dts;
-    if (packet.key && !lostKeyTime_) lastGroupSize_ = groupSize_;
-    groupSize_ = packet.key ? 1 : groupSize_ + 1;
-    if (!lostKeyTime_) return;
-    if (packet.key && !packet.lacksKey) {
-        packet.followsGap = true;
-        lostKeyTime_.reset();
-    } else {
-        packet.discard = packet.dts < *lostKeyTime_ + kMaxSecondsWithoutKey * kReaderTimeScale;
-        packet.damaged = true;
-    }
+    using Place = LostKeyPictures::Place;
+    const Place place = lostKeys_.Add({.time = double(packet.dts) / kReaderTimeScale,
+                                       .isKey = packet.key,
+                                       .lacksKey = packet.lacksKey,
+                                       .lacksReference = packet.damaged});
+    packet.followsGap |= place == Place::kBeginsAnew;
+    packet.discard |= place == Place::kHidden;
+    packet.damaged |= place == Place::kHidden || place == Place::kSpoiled;
 }
 
 /// Behind a gap a decoder may take the new pictures for older ones and never deliver them. One that begins
@@ -206,7 +197,7 @@ void DecodedVideoStream::Flush() {
     FrameStream::Flush();
     clock_.Reset();
     usesClock_ = hasWholeKey_ = false;
-    lostKeyTime_.reset();
+    lostKeys_.Restart();
     spoiledSince_.reset();
 }
 

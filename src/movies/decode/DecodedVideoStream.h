@@ -3,6 +3,7 @@
 
 #include "media/bitstream/DVTimeCodes.h"
 #include "media/bitstream/H264Numbers.h"
+#include "media/mpeg/LostKeyPictures.h"
 #include "movies/decode/FrameStream.h"
 #include "movies/decode/PictureSpreader.h"
 
@@ -73,10 +74,9 @@ private:
     bool knowsStep_ = false;
     PictureSpreader spreader_;
     std::optional<H264Numbers> h264Numbers_;
-    std::optional<int64_t> lostKeyTime_;     // no other one has come since
-    int groupSize_ = 0, lastGroupSize_ = 0;  // pictures from one key picture to the next
-    int64_t restart_ = INT64_MIN;            // the time of the key picture with which the decoder began anew
-    std::multiset<int64_t> sent_;            // when the pictures are shown that haven't come out yet
+    LostKeyPictures lostKeys_;
+    int64_t restart_ = INT64_MIN;  // the time of the key picture with which the decoder began anew
+    std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.
     std::optional<ReaderTimeRange> inDecoder_;
     DVTimeCodes dvTimeCodes_;

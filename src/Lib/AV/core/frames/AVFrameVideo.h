@@ -27,7 +27,7 @@ struct AVVideoGeometry {
 
 enum AVPictureType : int32_t { kPictureUnknown, kPictureI, kPictureP, kPictureB, kPictureNotCoded };
 
-/// What a picture is to the seek that is under way.
+/// What a picture is to the seek that is under way. What refers to a lost key picture is always passed over.
 enum class AVSeekRole {
     None,
     PassedOver,  // never shown: decoded only for the pictures that refer to it, and its buffer may stay empty

@@ -2,7 +2,6 @@
 
 #include "core/BitStream.h"
 #include "core/MediaTime.h"
-#include "media/mpeg/LostKeyPictures.h"
 
 #include <algorithm>
 
@@ -28,7 +27,7 @@ void AVParserVideoBase::ResetState() {
     scanOffset_ = GetOffset();
     unitOffset_.reset();
     current_ = {};
-    lostKeyTime_.reset();
+    lostKeys_.Restart();
     next_ = {};
 }
 
@@ -100,7 +99,7 @@ void AVParserVideoBase::AddUserData(std::span<const uint8_t> bytes) {
 }
 
 void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> frame,
-                                     const AVPictureOrder& order, double duration) {
+                                     const AVPictureOrder& order, double duration, const StreamGap& gap) {
     NoteHeader(offset);
     const bool followsGap = FindGap(GetOffset(), offset + 1).has_value();
     EmitPicture(*next_.offset);
@@ -115,22 +114,20 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
     const bool lacksPictures =
         followsGap && stamp && predicted &&
         BelongsToLostGroup(double(*stamp), double(*predicted), double(tracker_.GetLastTime()), duration);
-    if (RefersToLostKey(isKey, lacksPictures, stamp ? stamp : predicted)) return;
+    decodedSeconds_ += duration / kTicksPerSecond;
+    const LostKeyPictures::Place place =
+        lostKeys_.Add({.time = decodedSeconds_,
+                       .isKey = isKey,
+                       .lacksKey = followsGap && (gap.isOutOfStep || (lacksPictures && !isKey)),
+                       .lacksReference = followsGap && gap.isDoubtful});
+    if (place == LostKeyPictures::Place::kHidden) frame->SetSeekRole(AVSeekRole::PassedOver);
     // The decoder begins anew where pictures are missing.
-    const bool wasKeyLost = isKey && std::exchange(lostKeyTime_, std::nullopt);
-    const bool beginsAnew = wasKeyLost || (isKey && lacksPictures);
+    const bool beginsAnew = place == LostKeyPictures::Place::kBeginsAnew || (isKey && lacksPictures);
     frame->SetFlags((isKey ? AVFrame::kSequenceStart : 0u) | (beginsAnew ? AVFrame::kDiscontinuity : 0u));
     // Behind the zero that may precede the start code, in the packet before.
     frame->SetIndexTime(GetIndexTime(headers.sequenceOffset.value_or(*headers.offset) + 1));
     current_ = {std::move(frame), order, duration, stamp, std::move(headers.userData)};
     lacksHeaders_ = headers.areMissing;
-}
-
-/// The picture before the lost one stays up to the next key picture.
-bool AVParserVideoBase::RefersToLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time) {
-    if (isKey || !time) return false;
-    if (isOfLostGroup && !lostKeyTime_) lostKeyTime_ = time;
-    return lostKeyTime_ && *time < *lostKeyTime_ + kMaxSecondsWithoutKey * kTicksPerSecond;
 }
 
 /// A packet that begins between a picture's first header and its picture code is stamped for that picture by

@@ -3,6 +3,8 @@
 
 #include "Lib/AV/core/parsers/AVParser.h"
 #include "Lib/AV/core/parsers/AVPictureTimer.h"
+#include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/LostKeyPictures.h"
 
 namespace av {
 
@@ -36,7 +38,7 @@ protected:
     /// The picture before is complete. The offset is that of the code that a time stamp refers to. Without a
     /// frame the picture is skipped.
     void BeginPicture(int64_t offset, TCounted<AVFrameVideo> frame, const AVPictureOrder& order,
-                      double duration);
+                      double duration, const StreamGap& gap = {});
     /// The headers since BeginPicture were those of its second field.
     void ContinuePicture(int64_t offset);
     /// The bytes of the picture to come, up to the offset.
@@ -52,7 +54,6 @@ private:
     void HandleUnitUpTo(int64_t end);
     void SaveSequenceHeaders(int64_t end);
     void EmitPicture(int64_t end);
-    bool RefersToLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time);
     std::optional<int64_t> TakeStamp(int64_t offset, const AVPictureOrder& order, double duration);
 
     AVPictureTimer timer_;
@@ -60,8 +61,9 @@ private:
     int64_t scanOffset_ = 0;
     std::optional<int64_t> unitOffset_;  // of the unit whose end is searched
     AVCodedPicture current_;
-    bool lacksHeaders_ = false;             // the current picture
-    std::optional<int64_t> lostKeyTime_;    // no other key picture has come since
+    bool lacksHeaders_ = false;  // the current picture
+    LostKeyPictures lostKeys_;
+    double decodedSeconds_ = 0;             // of all pictures so far
     std::vector<uint8_t> sequenceHeaders_;  // the last ones, up to their picture
     struct Headers {
         std::optional<int64_t> offset, sequenceOffset;

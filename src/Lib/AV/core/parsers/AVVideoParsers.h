@@ -3,6 +3,7 @@
 
 #include "Lib/AV/core/frames/AVCodedFrames.h"
 #include "Lib/AV/core/parsers/AVParserVideoBase.h"
+#include "media/mpeg/H264Continuity.h"
 
 namespace av {
 
@@ -68,6 +69,7 @@ class AVParserVideoH264 : public AVParserVideoBase {
     void TakeCaptions(std::span<const uint8_t> sei);
 
     H264StreamInfo info_;
+    H264Continuity continuity_;
     AVGroupCounter counter_;
 };
 

@@ -79,7 +79,7 @@ void AVVideoDecoder::PushFrame(const TCounted<AVFrame>& frame) {
     if (!EnsureProcessor(video->GetCodingInfo())) return;
 
     video->SetDecodeIndex(generation);
-    if (config_.owner) video->SetSeekRole(config_.owner->FindSeekRole(*video));
+    if (config_.owner && !video->IsPassedOver()) video->SetSeekRole(config_.owner->FindSeekRole(*video));
     // A seek may end meanwhile. Then the decoder waits for the clock, which may wait for audio that comes
     // behind this frame.
     while (QueuesOneFrame() && !source_.WaitUntilEmpty(kRecheckInterval)) {
