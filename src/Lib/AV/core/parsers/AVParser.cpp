@@ -85,6 +85,7 @@ void AVParser::AppendData(const AVFeedPacket& packet) {
     }
     const int64_t offset = bufferOffset_ + int64_t(buffer_.size());
     if (packet.pts > 0) timeStamps_.Add(packet.pts, offset);
+    beginsUntimed_ |= packet.pts <= 0 && packet.flags & AVFeedPacket::kPESStart;
     if (packet.indexTime >= 0) indexTimes_.Add(packet.indexTime, offset);
     lastPacketFlags_ = packet.flags;
     lastPacketPosition_ = packet.position;
@@ -103,7 +104,7 @@ void AVParser::Reset() {
     gaps_.clear();
     positionMark_ = -1;
     isDiscontinuityPending_ = true;
-    isRestartRequested_ = false;
+    isRestartRequested_ = beginsUntimed_ = false;
     ResetState();
 }
 

@@ -72,6 +72,8 @@ protected:
     std::optional<int64_t> FindGap(int64_t from, int64_t to) const;
     int64_t GetIndexTime(int64_t offset) { return indexTimes_.Peek(offset).value_or(0); }
     uint32_t GetLastPacketFlags() const { return lastPacketFlags_; }
+    /// Since the last reset a PES packet has begun that has no time stamp.
+    bool BeginsUntimed() const { return beginsUntimed_; }
     /// Asks the feed callback; when that has had enough, the rest of the batch is dropped.
     void NoteRandomAccessPoint();
     bool IsRestartRequested() const { return isRestartRequested_; }
@@ -96,7 +98,7 @@ private:
     std::deque<int64_t> gaps_;  // pieces are missing before these offsets
     uint32_t lastPacketFlags_ = 0;
     int64_t lastPacketPosition_ = -1, positionMark_ = -1, referenceTime_ = -1;
-    bool isDiscontinuityPending_ = true, isRestartRequested_ = false;
+    bool isDiscontinuityPending_ = true, isRestartRequested_ = false, beginsUntimed_ = false;
 };
 
 }  // namespace av

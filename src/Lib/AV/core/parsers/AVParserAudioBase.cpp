@@ -4,11 +4,13 @@
 #include "core/MediaTime.h"
 
 #include <cmath>
+#include <utility>
 
 namespace av {
 namespace {
 
 constexpr size_t kCapacity = 256 * 1024;
+constexpr size_t kMaxUntimed = 256;
 constexpr int64_t kMaxWaitForVideo = 2 * kTicksPerSecond;
 constexpr int64_t kUntrustedAfterJump = 10 * kTicksPerSecond;
 
@@ -84,8 +86,9 @@ void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
         TakePacketTime(*stamp, duration);
         tracker_.NoteAudioTime(*stamp, GetIndexTime(GetOffset()));
     }
-    if (!state_.pts) return Consume(size_t(format.frameSize));
-    if (stamp || !state_.ctsOffset) UpdateCTS(GetIndexTime(GetOffset()), duration);
+    // Behind a seek the first frames may belong to a packet that began before.
+    if (!state_.pts && !BeginsUntimed()) return Consume(size_t(format.frameSize));
+    if (state_.pts && (stamp || !state_.ctsOffset)) UpdateCTS(GetIndexTime(GetOffset()), duration);
 
     const auto frame = MakeCounted<AVFrameAudio>(frameType_);
     frame->SetIndexTime(GetIndexTime(GetOffset()));
@@ -93,10 +96,16 @@ void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
     state_.frameEnd = GetOffset();
     if (GetBitRateStep() > 0) format.bitRate = EstimateBitRate(format);
     frame->SetFormat(format);
-    frame->SetTimes(std::llround(*state_.pts), 0, format.frameDuration);
-    *state_.pts += duration;
-
-    state_.waiting.push_back(frame);
+    if (state_.untimed.size() == kMaxUntimed) state_.untimed.erase(state_.untimed.begin());
+    state_.untimed.push_back(frame);
+    if (!state_.pts) return;
+    // Those before the first time stamp get their times from it, backwards.
+    *state_.pts -= duration * double(state_.untimed.size() - 1);
+    for (const TCounted<AVFrameAudio>& timed : std::exchange(state_.untimed, {})) {
+        timed->SetTimes(std::llround(*state_.pts), 0, format.frameDuration);
+        *state_.pts += duration;
+        state_.waiting.push_back(timed);
+    }
     const bool hasWaitedLongEnough =
         std::abs(frame->GetPTS() - state_.waiting[0]->GetPTS()) > kMaxWaitForVideo;
     if (state_.ctsOffset || hasWaitedLongEnough) DeliverWaiting();

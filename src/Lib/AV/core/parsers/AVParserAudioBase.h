@@ -48,7 +48,8 @@ private:
         std::optional<int64_t> ctsOffset;  // CTS - PTS
         int64_t lastStamp = 0, lastIndexTime = 0;
         int64_t untrustedUntil = 0;
-        std::vector<TCounted<AVFrame>> waiting;  // for the video's first time
+        std::vector<TCounted<AVFrameAudio>> untimed;  // wait for the first time stamp
+        std::vector<TCounted<AVFrame>> waiting;       // for the video's first time
     } state_;
     struct BitRateSums {
         int32_t channels = 0, sampleRate = 0;
