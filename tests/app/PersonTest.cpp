@@ -225,6 +225,18 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
     EXPECT_EQ(GetWidth(desktop / "Videos/film.mp4"), "160");
     EXPECT_EQ(ReadWholeFile(serverFolder / "served/my films/film.mp4"),
               ReadWholeFile(desktop / "Videos/film.mp4"));
+
+    // A keyring's question holds keyboard and mouse. A stop takes it away.
+    desktop.Run(R"(printf secret | gnome-keyring-daemon --replace --unlock --components=secrets >/dev/null
+        printf 1 | secret-tool store --label=1 protocol ftp server 127.0.0.1 user anonymous
+        dbus-send --print-reply --dest=org.freedesktop.secrets /org/freedesktop/secrets \
+            org.freedesktop.Secret.Service.Lock array:objpath:/org/freedesktop/secrets/collection/login)");
+    EXPECT_EQ(desktop.Launch(film).WaitForEnd(), 0);
+    ExpectRows({"film"});
+    desktop.Keys("Return");
+    desktop.Find("dialog", "Unlock Login Keyring");
+    EXPECT_EQ(desktop.Call("StopEncoding"), "0");
+    WaitUntilGone("dialog", "Unlock Login Keyring");
 }
 
 TEST_F(Person, WatchesStopsAndQuitsARun) {

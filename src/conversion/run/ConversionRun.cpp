@@ -509,6 +509,7 @@ void ConversionRun::Tick() {
             }
             break;
         case State::kFetchingPasswords:
+            if (cancelRequested_) followUps_.Cancel();
             if (cancelRequested_ || !followUps_.IsFetchingPasswords()) state_ = State::kBetweenJobs;
             break;
         case State::kWaitingForDisks:
