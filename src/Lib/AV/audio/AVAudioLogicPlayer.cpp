@@ -7,7 +7,8 @@
 namespace av {
 
 constexpr int64_t kMaxQueuedTicks = 60'000;
-constexpr size_t kMaxQueuedFrames = 256;
+constexpr int64_t kMaxTicksInSeek = 10 * kTicksPerSecond;
+constexpr size_t kMaxQueuedFrames = 12'000;  // ten seconds of TrueHD
 constexpr int64_t kMaxStampJitter = kTicksPerSecond / 20;
 
 AVAudioLogicPlayer::AVAudioLogicPlayer(TCounted<AVSynchronizer> synchronizer, int64_t lastPictures)
@@ -85,9 +86,22 @@ void AVAudioLogicPlayer::ResumeDelivery() {
     isSuspended_ = false;
 }
 
+/// A slow picture rate and a decoder that works on many pictures at once make a picture come seconds after it
+/// was read. Its audio is kept meanwhile, and then the reader stays as far ahead.
 void AVAudioLogicPlayer::SetSeeking(bool isSeeking) {
     isSeeking_ = isSeeking;
     if (isSeeking) queue_.Flush();
+    queue_.SetDurationLimit(isSeeking ? kMaxTicksInSeek : std::max(kMaxQueuedTicks, GetLead()));
+}
+
+/// How much there is from the first picture on.
+int64_t AVAudioLogicPlayer::GetLead() const {
+    const TCounted<AVSynchronizer> synchronizer = GetSynchronizer();
+    int64_t lead = 0;
+    queue_.ForEach([&](const TCounted<AVFrame>& frame) {
+        if (!synchronizer || !synchronizer->IsBeforeFirstVideo(frame->GetPTS())) lead += frame->GetDuration();
+    });
+    return lead;
 }
 
 void AVAudioLogicPlayer::DropEarlyFrames() {

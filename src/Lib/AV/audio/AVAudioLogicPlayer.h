@@ -51,6 +51,7 @@ private:
     TCounted<AVFrame> PopFrame();
     bool DropsAsEarly(const AVFrame& frame) const;
     bool WaitsOutGap(const AVFrame& next) const;
+    int64_t GetLead() const;
     FrameTimes GetLastFrame() const;
 
     const int64_t lastPictures_;

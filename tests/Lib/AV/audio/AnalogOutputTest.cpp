@@ -306,11 +306,31 @@ TEST(AudioLogic, WaitsForTheClockAndTheFirstPicture) {
     AVPlayerStatus status;
     chain.display->GetStatus(status);
     EXPECT_EQ(status.sampleRate, 48000);
+}
 
+TEST(AudioLogic, KeepsWhatASeekReadsBeforeItsPictureComes) {
+    AudioChain chain;
+    const auto output = MakeCounted<AVNullAudioOutput>(nullptr);
+    chain.logic->SetOutput(output);
+    output->Pause();
+    chain.synchronizer->SetMode(kKindAudio | kKindVideo);
+    constexpr int64_t kFrame = 75;  // of TrueHD
+    int64_t pts = 0;
+    const auto read = [&](int seconds) {
+        for (const int64_t end = pts + seconds * kTicksPerSecond; pts < end; pts += kFrame)
+            chain.display->PushFrame(MakeFrame(kFrameMLP, kAudioCodecMLP, {}, 48000, 40, pts));
+    };
     chain.logic->SetSeeking(true);  // nobody pulls, and yet nothing waits
-    for (int64_t count = 0; count < 100; ++count) push(count * 3840, 24000);
-    EXPECT_EQ(chain.display->GetFirstQueuedTime(), 85 * 3840);
-    EXPECT_EQ(chain.display->GetBufferState({}, 2), kAudioBufferReady);
+    read(18);
+    EXPECT_NEAR(double(chain.display->GetFirstQueuedTime()), 8 * kTicksPerSecond, kFrame);
+    chain.synchronizer->NoteVideoTime(15 * kTicksPerSecond);
+    chain.logic->SetSeeking(false);
+    chain.display->DropEarlyFrames();
+    EXPECT_EQ(chain.display->GetFirstQueuedTime(), 15 * kTicksPerSecond);
+
+    chain.clock->Start();
+    while (chain.display->GetQueuedDuration() > kTicksPerSecond) EXPECT_TRUE(chain.logic->PullFrame());
+    read(1);  // without a wait: the pictures need the reader to stay as far ahead
 }
 
 TEST(AnalogOutput, ChangesOfTheSampleRateLoseNothing) {

@@ -4,15 +4,21 @@
 
 namespace av {
 
+void AVFrameQueue::SetDurationLimit(int64_t limit) {
+    const Guard lock(mutex_);
+    durationLimit_ = limit;
+    frameRemoved_.Broadcast();
+}
+
 bool AVFrameQueue::HasRoomFor(int64_t duration) const {
     return entries_.empty() || (entries_.size() < capacity_ && duration_ + duration < durationLimit_);
 }
 
 bool AVFrameQueue::Push(TCounted<AVFrame> frame, bool wait) {
     if (frame->GetDuration() < 0) return true;
-    const int64_t duration = GetCountedDuration(*frame);
     std::vector<TCounted<AVFrame>> displaced;
     Guard lock(mutex_);
+    const int64_t duration = GetCountedDuration(*frame);
     if (wait) {
         const int64_t generation = generation_;
         ++waitingPushes_;

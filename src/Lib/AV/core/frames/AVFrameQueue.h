@@ -14,7 +14,8 @@ public:
     /// The queued durations stay below the limit. A frame that is longer by itself counts as half the limit,
     /// so that very slow video is shown too.
     AVFrameQueue(int64_t durationLimit, size_t capacity)
-        : durationLimit_(durationLimit), capacity_(capacity) {}
+        : capacity_(capacity), durationLimit_(durationLimit) {}
+    void SetDurationLimit(int64_t limit);
 
     /// A full queue makes the caller wait, or gives up its oldest frames. False when it was aborted
     /// meanwhile. A frame with a negative duration is dropped.
@@ -60,11 +61,11 @@ private:
     TCounted<AVFrame> RemoveHead();
     std::deque<Entry> RemoveAll();
 
-    const int64_t durationLimit_;
     const size_t capacity_;
 
     mutable AVRecursiveMutex mutex_;  // given up before a frame is let go: that may take other locks
     AVCondition frameAdded_, frameRemoved_;
+    int64_t durationLimit_;
     std::deque<Entry> entries_;
     int64_t duration_ = 0, bytes_ = 0, generation_ = 0;
     int32_t waitingPushes_ = 0, waitingPops_ = 0;
