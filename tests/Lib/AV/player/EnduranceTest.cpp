@@ -76,9 +76,9 @@ TEST(Endurance, RandomCommandsLeaveNoStalePictureAndNeverHang) {
             player->GetCurrentTime();
             platform::RunMainLoopSlice(random() % 4 == 0 ? double(random() % 200) / 1000 : 0);
         }
-        // Every picture carried its own time.
+        // Every picture carried its own time, the last one also that of the audio behind it.
         for (const RecordingScreen::Picture& picture : player.screen->GetPictures()) {
-            ASSERT_EQ(picture.cts / kFrame, picture.number) << history;
+            ASSERT_EQ(std::min<int64_t>(picture.cts / kFrame, kFrames - 1), picture.number) << history;
         }
     }
     std::cout << commands << " commands\n";
