@@ -3,13 +3,14 @@
 #include "platform/base/Status.h"
 #include "platform/net/CurlTransfer.h"
 
-#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
@@ -71,28 +72,29 @@ int KeepLittleUnsent(void*, curl_socket_t connection, curlsocktype) {
     return CURL_SOCKOPT_OK;
 }
 
-/// Held from the look for a free name until the server has made the file. Two programs of this user that
-/// upload at the same time would else choose the same name, and mix their films in one file.
+/// Held from the look for a free name until the server has made the file. Two programs of this machine that
+/// upload at the same time would else choose the same name, and mix their films in one file. Only one socket
+/// can have that name, whoever runs the program and wherever its settings are.
 class NamingLock {
 public:
     explicit NamingLock(const CurlTransfer::GoOn& goOn)
-        : file_(open((GetConfigurationFolder() + "/Kavel/uploads.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC,
-                     0600)) {
+        : socket_(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
         constexpr std::chrono::seconds kLongest(10);  // the other one's server may hang
         const Clock::time_point end = Clock::now() + kLongest;
-        while (file_ >= 0 && flock(file_, LOCK_EX | LOCK_NB) != 0 && Clock::now() < end &&
-               (!goOn || goOn(0, 0)))
+        constexpr sockaddr_un kName{AF_UNIX, "\0Kavel uploads"};  // which is no file
+        while (bind(socket_, reinterpret_cast<const sockaddr*>(&kName), sizeof kName) != 0 &&
+               errno == EADDRINUSE && Clock::now() < end && (!goOn || goOn(0, 0)))
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     ~NamingLock() { Release(); }
     NamingLock(const NamingLock&) = delete;
 
     void Release() {
-        if (file_ >= 0) close(std::exchange(file_, -1));
+        if (socket_ >= 0) close(std::exchange(socket_, -1));
     }
 
 private:
-    int file_;
+    int socket_;
 };
 
 /// Stores one file under a name that is free, or in place of the one of its name. What doesn't become whole

@@ -131,9 +131,8 @@ TEST(FTPUpload, LosesNothingThatIsOnTheServer) {
 
 TEST(FTPUpload, FilmsOfOneNameThatAreSentAtOnceStayApart) {
     const ScratchFolder folder;
-    for (const char* name : {"served", "Kavel"}) std::filesystem::create_directories(folder / name);
+    std::filesystem::create_directories(folder / "served");
     const Server server(kFTPServer, folder);
-    setenv("XDG_CONFIG_HOME", folder.GetPath().c_str(), 1);
     constexpr size_t kCount = 6;
     FTPClient clients[kCount];
     UploadProgress progress[kCount];
@@ -152,7 +151,6 @@ TEST(FTPUpload, FilmsOfOneNameThatAreSentAtOnceStayApart) {
     for (const auto& entry : std::filesystem::directory_iterator(folder / "served"))
         served.insert(ReadWholeFile(entry.path()));
     EXPECT_TRUE(served == films) << served.size();
-    unsetenv("XDG_CONFIG_HOME");
 }
 
 TEST(FTPUpload, SendsThePasswordEncryptedWhereTheServerCan) {
