@@ -131,6 +131,8 @@ TEST_F(Playback, PlaysAcrossWrappingStampsJoinsAndChangesOfSize) {
         SCOPED_TRACE(path);
         ExpectPlaysAll(IndexedClip(path), Count(0, 50));
     }
+    const std::string fast = MakeNumberedClip(folder_ / "e.ts", kH264 + " -c:a mp2", 2, "50", "320x240");
+    ExpectPlaysAll(IndexedClip(Join("slower.ts", fast, Make("f.ts", ts, 1, 100))), Count(0, 125));
 }
 
 TEST_F(Playback, PicturesGoOnWhereAudioIsMissing) {

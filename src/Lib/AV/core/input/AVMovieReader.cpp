@@ -235,14 +235,18 @@ void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
         std::span(buffer_.bytes).first(wholePackets), isReverse_);
 }
 
-/// Behind a loss another time line is another recording: its pictures have nothing to refer to.
+/// Behind a loss another time line is another recording: its pictures have nothing to refer to. When that
+/// only shows behind the first of them, it's too late to tell.
 void AVMovieReader::Splice(AVFeedPacket& packet) {
     const int64_t stamp = packet.pts;
     splicer_.Splice(packet);
     const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
     if (!row || row->videoIndex == kVideoNone) return;
     lastSplice_.isLossBehind |= bool(packet.flags & AVFeedPacket::kFollowsLoss);
-    if (stamp <= 0) return;
+    if (stamp <= 0) {
+        if (packet.flags & AVFeedPacket::kPESStart) lastSplice_.isLossBehind = false;
+        return;
+    }
     const int64_t offset = packet.pts - stamp,
                   last = std::exchange(lastSplice_.offset, offset).value_or(offset);
     if (std::exchange(lastSplice_.isLossBehind, false) &&
