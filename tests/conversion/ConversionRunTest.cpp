@@ -357,6 +357,7 @@ TEST_F(ConversionRunTest, ADiskWithoutAnyRoomCostsOnlyWhatGoesThere) {
         Run(run);
         EXPECT_EQ(*client.ended, kErrDiskFull);
         EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, left > 0, true));
+        EXPECT_THAT(client.messages.back(), testing::HasSubstr(left > 0 ? "“b” could not" : "“c” could not"));
         std::filesystem::remove(jobs.back().output.GetPOSIXPath());
     }
 }

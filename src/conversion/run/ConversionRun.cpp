@@ -394,7 +394,8 @@ void ConversionRun::PrepareJob() {
         return ReportFailure(first, kErrAccessDenied, {message, GetText(texts::kOutputFolderLocked, folder)});
     const ChosenOutput chosen = ChooseOutput(first, keptFiles, world_.getOutputPreferences());
     if (!chosen.location.IsValid()) ThrowLException(kErrWrite);
-    if (fullVolumes_.contains(chosen.location.GetVolumeRefNum())) return;
+    if (fullVolumes_.contains(chosen.location.GetVolumeRefNum()))
+        return ReportFailure(first, kErrDiskFull, DescribeFailure(first, kErrDiskFull));
     jobOutput_ = chosen.location;
     if (chosen.missedFolder.IsValid()) missedFolder_ = chosen.missedFolder;
     StartJob(chosen.replaces);
