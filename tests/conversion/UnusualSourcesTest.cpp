@@ -251,7 +251,7 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "", "good.mov"},
     {"ClockThatJumpsBeforeABPicture",  // which is shown before the jump all the same
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=7"
-ff $film -vf "settb=1/100,setpts='PTS+gte(N,121)*30'" -fps_mode passthrough -enc_time_base 1/100 -c:v mpeg4 good.mov
+ff $film -vf "settb=1/100,setpts='PTS+gte(N,121)*80'" -fps_mode passthrough -enc_time_base 1/100 -c:v mpeg4 good.mov
 ff $film -c:v mpeg2video -bf 2 -g 12 in.ts; edit in.ts "
 pictures = 0
 for p in range(0, len(d), 188):
@@ -259,13 +259,23 @@ for p in range(0, len(d), 188):
     pictures += begins
     if pictures <= 120: continue
     if hasField and d[p + 4] and d[p + 5] & 0x10:
-        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 13500)
+        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 36000)
     pes = p + 4 + (hasField and 1 + d[p + 4])
     for at in range(pes + 9, pes + 9 + d[pes + 8], 5) if begins else ():
-        low = (d[at + 3] << 8 | d[at + 4]) + 54000
+        low = (d[at + 3] << 8 | d[at + 4]) + 144000
         high = (d[at + 1] << 8 | d[at + 2]) + (low >> 16) * 2
         struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh",
      "", "good.mov"},
+    {"SoundWhoseTimestampsJumpAhead",  // by five seconds, but it goes on
+     R"sh(ff -f lavfi -i testsrc2=s=176x144:r=25:d=9 -f lavfi -i "aevalsrc=sin(2500*t)*lt(mod(t\,1)\,0.5):d=9" \
+-c:v libx264 -c:a ac3 good.ts; cp good.ts in.ts; edit in.ts "
+for p in range(len(d) // 376 * 188, len(d), 188):
+    if d[p + 1] & 0x5F != 0x41 or d[p + 2] != 1: continue
+    at = p + 13 + (d[p + 3] & 0x20 and 1 + d[p + 4])
+    low = (d[at + 3] << 8 | d[at + 4]) + 48032
+    high = (d[at + 1] << 8 | d[at + 2]) + 26 + (low >> 16) * 2
+    struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh",
+     "", "good.ts"},
     {"TransportStreamOfTwoAspects",
      "ff $V -aspect 4:3 -c:v mpeg2video a.ts; ff $V -aspect 16:9 -c:v mpeg2video b.ts; cat a.ts b.ts >in.ts; "
      "ff -stream_loop 1 -i a.ts good.mov",

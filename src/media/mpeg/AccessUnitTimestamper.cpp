@@ -32,6 +32,7 @@ void AccessUnitTimestamper::Restart() {
     hasTime_ = false;
     promptUnits_ = 0;
     latestTime_ = timeBeforeLatest_ = kNoTime;
+    latestShown_ = {};
     slides_ = {};
     held_.clear();
     lastMoment_.clear();
@@ -163,7 +164,25 @@ void AccessUnitTimestamper::AddUnstamped(int64_t endTime) {
     for (AccessUnit& unit : std::exchange(held_, {})) AddInTime(std::move(unit));
 }
 
+/// Where the timestamps jump between a picture and others that are shown before it, theirs would put them
+/// behind it. They go on as if there was no jump yet.
+void AccessUnitTimestamper::PassJump(AccessUnit& unit) {
+    constexpr int64_t kLeast = kTicksPerSecond / 15;  // else they come out in their order all the same
+    const CodedPictureInfo& picture = unit.picture;
+    if (picture.frameType == 0) return;
+    if (unit.followsGap) latestShown_ = {};
+    const int32_t order = picture.displayOrder.value_or(0);
+    const bool isBefore =
+        IsH264() ? !picture.startsDisplayOrder && order < latestShown_.order : !unit.IsReference();
+    if (!isBefore)
+        latestShown_ = {unit.pts, order};
+    else if (unit.pts != 0 && latestShown_.timestamp != 0 &&
+             GetTimestampStep(latestShown_.timestamp, unit.pts) > kLeast)
+        unit.pts = unit.dts = 0;
+}
+
 void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
+    PassJump(unit);
     TimedUnit timed{std::move(unit), streamID_, codec_};
     SetDecodeTime(timed);
     if (timed.unit.IsReference() && !IsH264()) Release(timed.decodeTime);

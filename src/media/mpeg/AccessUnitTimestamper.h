@@ -55,6 +55,7 @@ private:
     void Begin(const AccessUnit& stamped);
     bool ConfirmsHeld(const AccessUnit& next) const;
     void AddHeld(bool areTimestampsTrue);
+    void PassJump(AccessUnit& unit);
     void AddInTime(AccessUnit unit);
     void FindStartDelay(const AccessUnit& stamped);
     void AddUnstamped(int64_t endTime);
@@ -91,6 +92,11 @@ private:
     std::vector<AccessUnit> held_;  // until the next timestamp tells their times
     // The latest time so far, and what it was before that unit came.
     int64_t latestTime_ = StreamTimeline::kNoTime, timeBeforeLatest_ = StreamTimeline::kNoTime;
+
+    struct {
+        int64_t timestamp = 0;  // 0 unknown
+        int32_t order = 0;
+    } latestShown_;  // of the pictures so far
 
     struct StampedUnit {
         int64_t timestamp, decodeTime;

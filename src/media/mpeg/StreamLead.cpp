@@ -88,13 +88,14 @@ void StreamLead::Add(const MPSPacket& packet, int64_t buffer) {
         const int64_t lead = GetTimestampStep(clock, timestamp);
         const int64_t delay = GetTimestampStep(timestamp, packet.pts);
         isOrdered_ |= packet.dts != 0;
-        impossible_ += delay < 0 || delay > kMostApart;
+        if (clock >= 0) NoteMove(lead);
+        counts_.impossible += delay < 0 || delay > kMostApart;
         if (!decoded_.empty()) {
             const int64_t step = GetTimestampStep(decoded_.back(), timestamp);
             const int64_t later = leads_.empty() ? 0 : lead - leads_.back();
-            goingOn_ += step >= 0 && step <= kTicksPerSecond;
-            goingBack_ += step < 0 && (leads_.empty() || later <= step);
-            goesFarBack_ |= step < -kTicksPerSecond && later < -kTicksPerSecond;
+            counts_.goingOn += step >= 0 && step <= kTicksPerSecond;
+            counts_.goingBack += step < 0 && (leads_.empty() || later <= step);
+            counts_.goesFarBack |= step < -kTicksPerSecond && later < -kTicksPerSecond;
         }
         shown_.push_back(packet.pts);
         decoded_.push_back(timestamp);
@@ -105,6 +106,20 @@ void StreamLead::Add(const MPSPacket& packet, int64_t buffer) {
     bytes_ += int64_t(packet.payload.size());
 }
 
+/// One that is false comes alone.
+void StreamLead::NoteMove(int64_t lead) {
+    constexpr size_t kEnough = 8;
+    const auto isNear = [&](int64_t other) { return std::abs(lead - other) <= kTicksPerSecond; };
+    if (steady_ < kEnough || isNear(steadyLead_)) {
+        steady_ = leads_.empty() || isNear(steadyLead_) ? steady_ + 1 : 1;
+        steadyLead_ = lead;
+        moved_ = 0;
+    } else {
+        if (moved_ == 0) countsBeforeMove_ = counts_;
+        moved_ = isNear(leads_.back()) ? moved_ + 1 : 1;
+    }
+}
+
 void StreamLead::ForgetClock() {
     leads_.clear();
     alike_ = usual_ = {};
@@ -112,6 +127,9 @@ void StreamLead::ForgetClock() {
 
 void StreamLead::Measure(TimestampRepair::Kind kind) {
     mayPause_ = kind != TimestampRepair::Kind::kSound;
+    for (std::vector<int64_t>* times : {&leads_, &shown_, &decoded_, &positions_})
+        times->resize(times->size() - moved_);
+    if (moved_ > 0) counts_ = countsBeforeMove_;
     if (kind != TimestampRepair::Kind::kSubtitles) MeasureFrames();
     MeasureBuffer();
     std::ranges::sort(leads_);
@@ -123,7 +141,7 @@ void StreamLead::Measure(TimestampRepair::Kind kind) {
 void StreamLead::MeasureFrames() {
     frames_ = FrameSteps::Find(decoded_, mayPause_);
     constexpr size_t kEnough = 20;
-    if (frames_.AreKnown() || shown_.size() < kEnough || impossible_ * 10 < shown_.size()) return;
+    if (frames_.AreKnown() || shown_.size() < kEnough || counts_.impossible * 10 < shown_.size()) return;
     frames_ = FrameSteps::Find(shown_, mayPause_);
     hasDecodingTimes_ = !frames_.AreKnown();
 }
@@ -183,13 +201,13 @@ bool StreamLead::AreDelaysWhole() const {
     if (!frames_.AreKnown() || !isOrdered_ || !hasDecodingTimes_) return false;
     size_t whole = 0;
     for (size_t i = 0; i < shown_.size(); ++i) whole += frames_.Fit(GetTimestampStep(decoded_[i], shown_[i]));
-    return whole * 10 >= shown_.size() * 9 || impossible_ * 10 >= shown_.size() ||
-           (impossible_ > 0 && whole * 2 >= shown_.size());
+    return whole * 10 >= shown_.size() * 9 || counts_.impossible * 10 >= shown_.size() ||
+           (counts_.impossible > 0 && whole * 2 >= shown_.size());
 }
 
 bool StreamLead::LeavesClock() const {
     return !leads_.empty() && !StandsStill() && !GoesBack() && !IsSteady() &&
-           goingOn_ * 10 >= decoded_.size() * 8;
+           counts_.goingOn * 10 >= decoded_.size() * 8;
 }
 
 bool StreamLead::HasTrue() const {
@@ -197,7 +215,7 @@ bool StreamLead::HasTrue() const {
     if (decoded_.empty()) return mayPause_ || packets_ < kFewPackets;
     if (StandsStill() || GoesBack()) return false;
     if (frames_.AreKnown()) return true;
-    const bool isMixedUp = IsOrdered() && goingBack_ * 10 > decoded_.size();
+    const bool isMixedUp = IsOrdered() && counts_.goingBack * 10 > decoded_.size();
     if (isMixedUp) return false;
     return leads_.empty() ||
            (alike_.size() * 5 >= leads_.size() || (mayPause_ && CountPauses() * 2 >= leads_.size()));
@@ -205,15 +223,14 @@ bool StreamLead::HasTrue() const {
 
 bool StreamLead::HasFalse() const {
     if (frames_.AreKnown()) {
-        const bool goesBack = goingBack_ > 0;
-        return frames_.FitAll() ? goesBack && IsOrdered() : goesBack || impossible_ > 0;
+        const bool goesBack = counts_.goingBack > 0;
+        return frames_.FitAll() ? goesBack && IsOrdered() : goesBack || counts_.impossible > 0;
     }
-    return mayPause_ ? (isOrdered_ && goesFarBack_) || (!IsSteady() && CountPauses() < leads_.size())
+    return mayPause_ ? (isOrdered_ && counts_.goesFarBack) || (!IsSteady() && CountPauses() < leads_.size())
                      : usual_.size() < leads_.size();
 }
 
 int64_t StreamLead::GetEnd() const {
-    constexpr size_t kUnsure = 3;
     return positions_.size() > kUnsure ? positions_[positions_.size() - 1 - kUnsure] : 0;
 }
 
@@ -229,7 +246,7 @@ bool StreamLead::StandsStill() const {
 
 /// Nearly all the time. Pictures without decoding times go to and fro.
 bool StreamLead::GoesBack() const {
-    return decoded_.size() > 4 && goingBack_ * 10 > decoded_.size() * 7;
+    return decoded_.size() > 4 && counts_.goingBack * 10 > decoded_.size() * 7;
 }
 
 size_t StreamLead::CountPauses() const {
@@ -266,11 +283,12 @@ StreamLeads MeasureLeads(const std::shared_ptr<CBigFile>& file, int64_t position
             if (measured >= streams.size()) break;  // only here it is known whether the clock went on
         }
         StreamLead& lead = result.leads[packet.streamID];
+        if (lead.HasMoved()) continue;
         const bool hasPictures = stream->kind == TimestampRepair::Kind::kPictures;
         lead.Add(packet, buffers ? buffers->GetSize(packet.streamID, hasPictures) : 0);
         if (packet.pts == 0) continue;
         if (lead.GetCount() == kMost) break;
-        measured += lead.GetCount() == kEnough;
+        measured += lead.GetCount() == kEnough || (lead.HasMoved() && lead.GetCount() < kEnough);
     }
     result.isClockTrue = falseClocks < 2 || falseClocks * 10 < clocks;
     return result;

@@ -16,6 +16,8 @@ class StreamLead {
 public:
     /// The buffer is that of a program stream's decoder; 0 unknown.
     void Add(const MPSPacket& packet, int64_t buffer);
+    /// The timestamps have moved against the clock, and go on there: what follows is another piece.
+    bool HasMoved() const { return moved_ > kUnsure; }
     size_t GetCount() const { return shown_.size(); }
     bool HasClock() const { return !leads_.empty(); }
     void ForgetClock();
@@ -52,11 +54,13 @@ public:
     int64_t GetEnd() const;
 
 private:
+    static constexpr size_t kUnsure = 3;  // of the last timestamps
     struct Arrival {
         int64_t bytes, size, clock;  // those before it, and its own
         std::optional<int64_t> lead;
     };
 
+    void NoteMove(int64_t lead);
     void MeasureBuffer();
     void MeasureFrames();
     bool StandsStill() const;
@@ -75,8 +79,13 @@ private:
     std::span<const int64_t> alike_, usual_;
     FrameSteps frames_;
     bool hasDecodingTimes_ = true;
-    size_t goingOn_ = 0, goingBack_ = 0, impossible_ = 0;
-    bool mayPause_ = true, goesFarBack_ = false;
+    int64_t steadyLead_ = 0;         // the last one before they moved
+    size_t steady_ = 0, moved_ = 0;  // timestamps: up to there, and since then
+    struct Counts {                  // of timestamps
+        size_t goingOn = 0, goingBack = 0, impossible = 0;
+        bool goesFarBack = false;
+    } counts_, countsBeforeMove_;
+    bool mayPause_ = true;
     bool isOrdered_ = false;  // some timestamps are of decoding
 };
 

@@ -116,10 +116,12 @@ void TimestampRepair::MeasureAgain(int32_t streamID, int64_t timestamp) {
     // Where they are all moved from here on, but data and clock go on, the film does, too.
     const bool isMoved = doesClockGoOn && clock_ != kNoClock && GoesOn(before.clockAtLast, clock_) &&
                          !IsUsual(before, timestamp) && IsUsual(stream, timestamp);
-    if (isMoved)
+    if (isMoved) {
         stream.shift = before.shift + GetTimestampStep(timestamp, before.last + before.lastStep);
-    else if (std::abs(stream.shift - before.shift) < kTicksPerSecond)
+        stream.hasFalse = before.hasFalse;
+    } else if (std::abs(stream.shift - before.shift) < kTicksPerSecond) {
         stream.shift = before.shift;
+    }
 }
 
 void TimestampRepair::Jump() {
@@ -134,16 +136,10 @@ void TimestampRepair::Repair(int32_t streamID, PESPiece& piece, int64_t position
     if (found == streams_.end()) return;
     State& stream = found->second;
     if (piece.pts == 0 && (stream.hasTrue || !piece.startsUnit)) return;
-    bool isBeforeJump = false;
     if (stream.hasTrue && stream.kind != Kind::kSubtitles) {
         std::ranges::rotate(stream.positions, stream.positions.begin() + 1);
         stream.positions.back() = position;
-        if (IsNew(stream, piece)) {
-            isBeforeJump = IsBeforeJump(stream, piece);
-            MeasureAgain(streamID, GetDecodingTimestamp(piece));
-        }
-        const int64_t step = GetTimestampStep(stream.latest, piece.pts);
-        if (step > 0 || step < -kTicksPerSecond) stream.latest = piece.pts;
+        if (IsNew(stream, piece)) MeasureAgain(streamID, GetDecodingTimestamp(piece));
     }
     if (!stream.hasDecodingTimes) piece.dts = 0;
     if (stream.kind != Kind::kSubtitles && !stream.hasTrue) {
@@ -152,8 +148,8 @@ void TimestampRepair::Repair(int32_t streamID, PESPiece& piece, int64_t position
         piece.pts = piece.dts + (piece.dts != 0 && stream.kind == Kind::kPictures ? kFrame : 0);
     } else if (stream.kind != Kind::kSubtitles && !IsTrue(stream, piece)) {
         piece.pts = piece.dts = 0;
-    } else if (isBeforeJump || (stream.areDelaysWhole && piece.dts != 0 &&
-                                !stream.frames.Fit(GetTimestampStep(piece.dts, piece.pts)))) {
+    } else if (stream.areDelaysWhole && piece.dts != 0 &&
+               !stream.frames.Fit(GetTimestampStep(piece.dts, piece.pts))) {
         piece.pts = 0;  // the picture's place among the others tells it
     }
     for (int64_t* const timestamp : {&piece.pts, &piece.dts})
@@ -176,19 +172,11 @@ bool TimestampRepair::IsNew(const State& stream, const PESPiece& piece) const {
     return std::abs(step) > kTicksPerSecond || !stream.frames.Fit(step) || !stream.frames.Fit(delay);
 }
 
-/// A B picture is shown before one that came earlier. Where the timestamps jump between the two, its own one
-/// would put it behind.
-bool TimestampRepair::IsBeforeJump(const State& stream, const PESPiece& piece) const {
-    if (stream.kind != Kind::kPictures || !stream.isOrdered || stream.latest == 0) return false;
-    const int64_t jump = GetTimestampStep(stream.last, GetDecodingTimestamp(piece)) - stream.lastStep;
-    return jump > 0 && GetTimestampStep(stream.latest, piece.pts - jump) < 0;
-}
-
 /// Data comes shortly before it is due. Elsewhere a timestamp is only believed when it goes on from the last
 /// one, as behind a place where recordings were joined.
 bool TimestampRepair::IsTrue(State& stream, const PESPiece& piece) const {
     const int64_t timestamp = GetDecodingTimestamp(piece), last = std::exchange(stream.last, timestamp);
-    stream.lastStep = GetTimestampStep(last, timestamp);
+    if (GoesOn(last, timestamp)) stream.lastStep = GetTimestampStep(last, timestamp);
     stream.clockAtLast = clock_;
     if (!stream.hasFalse) {
         stream.believed = timestamp;

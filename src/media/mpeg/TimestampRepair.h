@@ -55,7 +55,6 @@ private:
         bool isOrdered = false;  // true ones never go back
         int64_t last = 0;        // the last timestamp, as it came
         int64_t lastStep = 0;    // to there
-        int64_t latest = 0;      // when the latest picture so far is shown
         int64_t clockAtLast = kNoClock;
         int64_t lastClock = kNoClock;  // when the last packet came, of a stream that is placed by the clock
         bool hasDecodingTimes = true;  // that may be true
@@ -71,7 +70,6 @@ private:
     bool Measure(int64_t position, std::span<const Stream> changed);
     void MeasureAgain(int32_t streamID, int64_t timestamp);
     bool IsNew(const State& stream, const PESPiece& piece) const;
-    bool IsBeforeJump(const State& stream, const PESPiece& piece) const;
     bool IsTrue(State& stream, const PESPiece& piece) const;
     bool JudgeByFrames(State& stream, int64_t timestamp) const;
     bool IsUsual(const State& stream, int64_t timestamp) const;

@@ -26,7 +26,18 @@ std::optional<int64_t> AVPictureTimer::Predict(const AVPictureOrder& order) cons
     return state_.anchor->pts + std::llround(distance);
 }
 
+/// Where the stamps jump between a picture and others that are shown before it, theirs would put them behind
+/// it.
+void AVPictureTimer::PassJump(AVCodedPicture& picture) {
+    std::optional<Anchor>& latest = state_.latest;
+    if (picture.frame->GetPictureType() != kPictureB)
+        latest = picture.stamp ? std::optional(Anchor{*picture.stamp, picture.order.count}) : std::nullopt;
+    else if (latest && picture.order.count < latest->count && picture.stamp > latest->pts)
+        picture.stamp.reset();
+}
+
 void AVPictureTimer::Add(AVCodedPicture picture) {
+    if (isForward_) PassJump(picture);
     if (picture.stamp) {
         SetAnchor(picture);
         hasStamps_ = true;

@@ -51,6 +51,7 @@ private:
         int64_t pts, indexTime;
     };
 
+    void PassJump(AVCodedPicture& picture);
     void SetAnchor(const AVCodedPicture& picture);
     void PublishUnstamped();
     void Publish(AVCodedPicture& picture);
@@ -66,6 +67,7 @@ private:
 
     struct State {
         std::optional<Anchor> anchor;
+        std::optional<Anchor> latest;  // the last picture that isn't shown before another one
         std::optional<double> measuredTicksPerCount;
         std::vector<AVCodedPicture> unstamped;  // before the first stamp
         std::optional<TimePair> base, lastKey;
