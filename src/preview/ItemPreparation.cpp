@@ -52,21 +52,24 @@ void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
                      false, window);
 }
 
-OSStatus WaitForSource(const KavelAsset& item, const std::function<bool()>& isCancelled) {
+std::shared_ptr<CBigFile> OpenForPlayer(KavelAsset& item, const std::function<bool()>& isCancelled) {
     const KavelAsset::SourceKind kind = item.GetSourceKind();
-    // The others are opened by their player's threads.
-    if (kind != KavelAsset::kProgramStream && kind != KavelAsset::kTransportStream) return noErr;
+    if (kind != KavelAsset::kProgramStream && kind != KavelAsset::kTransportStream) return nullptr;
+    // What a recording has gained since it was indexed has no place on the time line.
+    const std::vector<MPEGStreamInfoEntry>& entries = item.GetStreamInfo().GetEntries();
+    const bool endsWithIndex = !item.IsRecording() && !entries.empty() && entries.back().byteOffset > 0;
+    const int64_t end = endsWithIndex ? entries.back().byteOffset : INT64_MAX;
     const auto calls = std::make_shared<platform::FileCalls>();
-    const auto open = [calls, source = item.GetSourceSpec(), ranges = item.GetFileRanges()] {
+    const auto open = [calls, source = item.GetSourceSpec(), ranges = item.GetFileRanges(),
+                       file = item.GetOpenFile(), end]() -> std::shared_ptr<CBigFile> {
         const platform::FileCalls::Scope scope(calls);
-        // What else is wrong with it the player will tell.
-        CatchAndReport("opening", [&] { OpenMPEGFile(source, ranges)->GetLength(); });
+        // It knows its length: the main thread asks for that at each seek, and would have to ask the disk.
+        return std::make_shared<CVectoredFile>(OpenMPEGFile(source, ranges, file),
+                                               std::vector<CVectoredFile::Extent>{{0, end}});
     };
-    const auto watch = [&] {
-        if (calls->GetLongest().seconds > (isCancelled() ? 0 : kDiskPatience))
-            ThrowLException(kErrNoSuchVolume);
-    };
-    return CatchStatus("waiting for a disk", [&] { RunInBackground(open, watch); });
+    return RunInBackground(open, [&] {
+        if (isCancelled() || calls->GetLongest().seconds > kDiskPatience) ThrowLException(kErrNoSuchVolume);
+    });
 }
 
 bool NeedsIndexing(KavelAsset& item) {
@@ -94,13 +97,13 @@ void RunIndexingModal(KavelAsset& item, WindowRef window) {
     if (status != noErr) ShowUnreadableSourceAlert(status, window);
 }
 
-std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item) {
+std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item, std::shared_ptr<CBigFile> file) {
     switch (item.GetSourceKind()) {
         case KavelAsset::kMovie:
             return std::make_unique<CKavelQTPlayer>(item);
         case KavelAsset::kProgramStream:
         case KavelAsset::kTransportStream:
-            return std::make_unique<CKavelAVPlayer>(item);
+            return std::make_unique<CKavelAVPlayer>(item, std::move(file));
         default:
             return nullptr;
     }

@@ -11,15 +11,17 @@ void ShowUnreadableSourceAlert(OSStatus status, WindowRef window);
 
 /// How long the preview waits for a disk, which may have to wake up; seconds.
 constexpr double kDiskPatience = 10;
-/// Serves the main loop until the source can be opened without a wait. When the disk doesn't answer, or the
-/// person has cancelled, kErrNoSuchVolume.
-OSStatus WaitForSource(const KavelAsset& item, const std::function<bool()>& isCancelled);
+/// The file of an indexed MPEG stream, for its player; null for other items, whose player's threads open it.
+/// A worker opens it while the main loop goes on, for a dead disk would hold this thread. Throws the file's
+/// error, or kErrNoSuchVolume when the disk doesn't answer or the person has cancelled.
+std::shared_ptr<CBigFile> OpenForPlayer(
+    KavelAsset& item, const std::function<bool()>& isCancelled = [] { return false; });
 bool NeedsIndexing(KavelAsset& item);
 /// Shows the main window's progress panel until the item is indexed, can't be, or the person cancels.
 void RunIndexingModal(KavelAsset& item, WindowRef window);
 
-/// Null for a source that nothing plays.
-std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item);
+/// With what OpenForPlayer answers. Null for a source that nothing plays.
+std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item, std::shared_ptr<CBigFile> file);
 
 /// The application gets the command once the present modal loop has ended.
 void PostQuitCommand();

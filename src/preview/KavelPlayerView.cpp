@@ -39,7 +39,7 @@ void KavelPlayerView::FinishNibSetup(KavelAssetGroup& group) {
                                          kEventRawKeyRepeat, kEventMouseWheel});
 }
 
-void KavelPlayerView::OpenItem(KavelAsset& item) {
+void KavelPlayerView::OpenItem(KavelAsset& item, std::shared_ptr<CBigFile> file) {
     const bool hadFocus = timeLine_ && timeLine_->HasFocus();
     CloseItem();
     item_ = &item;
@@ -47,7 +47,7 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     wereCutsEdited_ = item.AreMarkersEdited();
     fileCalls_ = std::make_shared<platform::FileCalls>();
     const platform::FileCalls::Scope scope(fileCalls_);
-    player_ = MakePlayer(item);
+    player_ = MakePlayer(item, std::move(file));
     const MPEGStreamInfo& index = item.GetStreamInfo();
     timeLineClient_ = std::make_unique<CGorimEditorTimeLineClientKavel>(
         player_.get(), index.GetEntryCount() ? &index : nullptr, this);

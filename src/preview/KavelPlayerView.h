@@ -24,8 +24,9 @@ class KavelPlayerView : public TContainerView, public LPeriodical, public CKavel
 
     /// Once, when the view is in its window. The group outlives the preview.
     void FinishNibSetup(KavelAssetGroup& group);
-    /// Shows the item, paused at the time of its picture in the list. It must be indexed.
-    void OpenItem(KavelAsset& item);
+    /// Shows the item, paused at the time of its picture in the list. It must be indexed, and the file be
+    /// what OpenForPlayer answers.
+    void OpenItem(KavelAsset& item, std::shared_ptr<CBigFile> file);
     KavelAsset* GetItem() const { return item_; }
     /// Returns when the person has closed the preview or removed its last clip.
     void RunModal();
@@ -71,8 +72,8 @@ private:
     // Clips.
     KavelAsset* GetSelectedClip() const;
     void SwitchToSelectedClip();
-    void IndexSelectedClip();
-    void OpenClip(KavelAsset& clip);
+    void OpenSelectedClip();
+    void IndexClip(KavelAsset& clip);
     void SelectOpenClip();
     void AskToRemoveClips(int row);
     void RemoveClips(const std::vector<int>& rows);
@@ -97,7 +98,7 @@ private:
     };
     std::optional<Progress> lastProgress_;  // while playing
 
-    bool keepsRunning_ = true, isWaitingForIndex_ = false, isIndexing_ = false, zoomsBack_ = true;
+    bool keepsRunning_ = true, isSwitching_ = false, isIndexing_ = false, zoomsBack_ = true;
     TEventHandler<KavelPlayerView> windowHandler_{this, &KavelPlayerView::HandleWindowEvent};
     platform::EventHandler stageWatcher_;
 };

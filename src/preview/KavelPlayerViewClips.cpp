@@ -10,10 +10,10 @@
 void KavelPlayerView::RunModal() {
     clipList_ ? clipList_->GetView().SetFocus() : timeLine_->SetFocus();
     while (keepsRunning_ && GetOwner()) {
-        isWaitingForIndex_ = false;
+        isSwitching_ = false;
         GetOwner()->RunModalLoop();
-        if (!isWaitingForIndex_) break;
-        while (keepsRunning_ && GetOwner() && GetSelectedClip() != item_) IndexSelectedClip();
+        if (!isSwitching_) break;
+        while (keepsRunning_ && GetOwner() && GetSelectedClip() != item_) OpenSelectedClip();
     }
 }
 
@@ -34,23 +34,33 @@ KavelAsset* KavelPlayerView::GetSelectedClip() const {
     return selected ? selected : item_;
 }
 
-/// Indexing has a loop of its own, which mustn't run inside the click that chose the clip: the present loop
-/// ends first, be it the preview's or that of another clip's indexing.
+/// Indexing and a slow disk have loops of their own, which mustn't run inside the click that chose the clip:
+/// the present loop ends first, be it the preview's or that of another clip's indexing.
 void KavelPlayerView::SwitchToSelectedClip() {
-    KavelAsset* const clip = GetSelectedClip();
-    if (!isIndexing_ && (clip == item_ || !keepsRunning_)) return;
-    if (isIndexing_ || NeedsIndexing(*clip)) {
-        isWaitingForIndex_ = true;
-        GetOwner()->QuitModalLoop();
-    } else {
-        OpenClip(*clip);
-    }
+    if (!isIndexing_ && (GetSelectedClip() == item_ || !keepsRunning_)) return;
+    isSwitching_ = true;
+    GetOwner()->QuitModalLoop();
 }
 
-void KavelPlayerView::IndexSelectedClip() {
+void KavelPlayerView::OpenSelectedClip() {
     KavelAsset& clip = *GetSelectedClip();
-    if (!NeedsIndexing(clip)) return OpenClip(clip);
     if (!EnsureItemSourceReachable(clip, GetOwner())) return SelectOpenClip();
+    if (NeedsIndexing(clip)) return IndexClip(clip);
+    // The person may choose another one meanwhile, or remove this one.
+    const auto isLeft = [&] { return !keepsRunning_ || !GetOwner() || GetSelectedClip() != &clip; };
+    std::shared_ptr<CBigFile> file;
+    OSStatus status = CatchStatus("preview", [&] { file = OpenForPlayer(clip, isLeft); });
+    if (isLeft()) return;
+    if (status != noErr) {
+        ShowUnreadableSourceAlert(status, GetOwner());
+        return SelectOpenClip();
+    }
+    GetPreviewTitle(GetOwner()).SetText(clip.GetDisplayName());
+    status = CatchStatus("preview", [&] { OpenItem(clip, std::move(file)); });
+    if (status != noErr) ShowUnreadableSourceAlert(status, GetOwner());
+}
+
+void KavelPlayerView::IndexClip(KavelAsset& clip) {
     // No view can lie over the video.
     if (player_) {
         player_->SetPaused(true);
@@ -66,13 +76,6 @@ void KavelPlayerView::IndexSelectedClip() {
     clipList_->GetView().SetFocus();
     VisibilityChanged();
     if (GetSelectedClip() == &clip && NeedsIndexing(clip)) SelectOpenClip();
-}
-
-void KavelPlayerView::OpenClip(KavelAsset& clip) {
-    if (!EnsureItemSourceReachable(clip, GetOwner())) return SelectOpenClip();
-    GetPreviewTitle(GetOwner()).SetText(clip.GetDisplayName());
-    if (const OSStatus status = CatchStatus("preview", [&] { OpenItem(clip); }))
-        ShowUnreadableSourceAlert(status, GetOwner());
 }
 
 /// After another couldn't be opened. Without an open one the preview ends.

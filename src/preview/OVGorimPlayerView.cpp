@@ -4,7 +4,7 @@
 
 void OVGorimPlayerView::SetKavelAsset(KavelAsset& item) {
     player_.reset();
-    player_ = MakePlayer(item);
+    player_ = MakePlayer(item, OpenForPlayer(item));
     if (!player_) return;
     player_->ResetAudio();
     player_->SetPort(GetView());

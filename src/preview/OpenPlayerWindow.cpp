@@ -82,16 +82,20 @@ public:
             SlideOut(footer_);
             if (!isDismissed_) RunIndexingModal(item, window_.get());
             if (NeedsIndexing(item)) return;
-        } else if (const OSStatus status = WaitForSource(item, [this] { return isDismissed_; })) {
+        }
+        std::shared_ptr<CBigFile> file;
+        OSStatus status =
+            CatchStatus("preview", [&] { file = OpenForPlayer(item, [this] { return isDismissed_; }); });
+        if (status != noErr) {
             if (!isDismissed_) ShowUnreadableSourceAlert(status, window_.get());
             return;
         }
         const CHIView view = KavelPlayerView::Create();
         KavelPlayerView& preview = *KavelPlayerView::FromHIView(view);
-        const OSStatus status = CatchStatus("preview", [&] {
+        status = CatchStatus("preview", [&] {
             Build(view);
             preview.FinishNibSetup(group_);
-            preview.OpenItem(item);  // the first frame is decoded while the picture grows
+            preview.OpenItem(item, std::move(file));  // the first frame is decoded while the picture grows
             SlideIn(view);
             if (!isDismissed_) preview.RunModal();
             SlideOut(view.FindSubview({ids::kPlayerFooter}));

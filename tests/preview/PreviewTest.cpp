@@ -322,7 +322,10 @@ TEST_F(PreviewTest, NobodyWaitsForADiskThatStandsStill) {
     disk.reset();
     group.RemoveAllAssets();
     Add("a.ts", kBroadcast + " -b:v 8M -vf noise=alls=60:allf=t");  // more than is read ahead
-    user::Do({Open(), Sees(48), stall, user::Key(' '), isRead, user::Key(kKeyRight), user::Key(kKeyEscape)});
+    Add("b.ts", kBroadcast);
+    user::Do({Open(), Sees(48), user::Key(kKeyDown), Sees(148), user::Key(kKeyUp), Sees(48), stall,
+              user::Key(' '), isRead, user::Key(kKeyRight), user::Key(kKeyDown), user::Answer("OK"),
+              user::Await([&] { return Clips().IsRowSelected(1); }), user::Key(kKeyEscape)});
     group.RemoveAllAssets();
 }
 

@@ -1,5 +1,5 @@
-// Disks that stand still or have bad places. A test program that includes this has its own `pread` and
-// `statx`, which stand before the system's.
+// Disks that stand still or have bad places. A test program that includes this has its own `pread`, `lseek`
+// and `statx`, which stand before the system's.
 #pragma once
 
 #include "platform/base/Threads.h"
@@ -104,6 +104,12 @@ extern "C" __attribute__((weak)) ssize_t pread(int file, void* buffer, size_t co
         count = std::min(count, size_t(badPlace.position - position));
     }
     return syscall(SYS_pread64, file, buffer, count, position);
+}
+
+/// A server is asked where a file ends.
+extern "C" __attribute__((weak)) off_t lseek(int file, off_t offset, int whence) noexcept {
+    if (whence == SEEK_END) StalledDisk::Read(file);
+    return syscall(SYS_lseek, file, offset, whence);
 }
 
 extern "C" __attribute__((weak)) int statx(int folder, const char* path, int flags, unsigned mask,

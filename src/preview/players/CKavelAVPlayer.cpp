@@ -59,17 +59,6 @@ bool BeginsWithoutPictures(const MPEGStreamInfo& index) {
     return index.GetEntries().size() > 1 && index.GetEntries().front().firstPictureSize == 0;
 }
 
-/// What a recording has gained since it was indexed has no place on the time line.
-std::shared_ptr<CBigFile> OpenIndexedPart(KavelAsset& item) {
-    std::shared_ptr<CBigFile> file =
-        OpenMPEGFile(item.GetSourceSpec(), item.GetFileRanges(), item.GetOpenFile());
-    const std::vector<MPEGStreamInfoEntry>& entries = item.GetStreamInfo().GetEntries();
-    if (entries.empty() || item.IsRecording()) return file;  // whose index the recorder has made
-    const int64_t end = entries.back().byteOffset;
-    if (end <= 0 || end >= file->GetLength()) return file;
-    return std::make_shared<CVectoredFile>(std::move(file), std::vector<CVectoredFile::Extent>{{0, end}});
-}
-
 void SelectStream(av::AVPIDInterface& streams, av::AVStreamSlot slot, const av::AVStreamPIDEntry& stream) {
     if (stream.pid <= 0) return;
     streams.SetPreference(slot, stream);
@@ -84,12 +73,12 @@ void ShowAlert(av::AVErrorInterfaceKavel::Severity severity, const TCFString& me
 
 }  // namespace
 
-CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
+CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item, std::shared_ptr<CBigFile> file)
     : CKavelPlayer(item),
       streams_(BuildStreamPIDLists(item.GetMovieInfo())),
       window_(av::AVWindow::Create({}, true)) {
     const bool isTransportStream = item.GetSourceKind() == KavelAsset::kTransportStream;
-    auto source = std::make_unique<av::AVMovieBigFileDataSource>(OpenIndexedPart(item), isTransportStream);
+    auto source = std::make_unique<av::AVMovieBigFileDataSource>(std::move(file), isTransportStream);
     source_ = source.get();
     source->SetDuration(item.GetDuration90k());
     auto metaData = BuildIndexMetaData(item, *source);

@@ -18,8 +18,8 @@ class KavelSubtitlesOverlay;
 /// over its video.
 class CKavelAVPlayer : public CKavelPlayer {
 public:
-    /// Throws the file's error, or kErrReported after an alert of its own.
-    explicit CKavelAVPlayer(KavelAsset& item);
+    /// Over the item's open file. Throws kErrReported after an alert of its own.
+    CKavelAVPlayer(KavelAsset& item, std::shared_ptr<CBigFile> file);
     ~CKavelAVPlayer() override;
 
     void SetPort(const CHIView& view) override;
