@@ -13,6 +13,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 
 using testing::ElementsAre;
 
@@ -269,6 +270,19 @@ TEST_F(ConversionRunTest, AScratchedDVDKeepsItsTitlesApart) {
     adder.AddFiles({TFSSpec(folder / "DVD")}, rows);
     SetBadPlace(-1);
     EXPECT_EQ(rows.size(), 2u);
+}
+
+// A slow disk takes seconds for each time.
+TEST_F(ConversionRunTest, AFilmIsOpenedOnceWhileItIsAdded) {
+    const int watch = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    for (const char* name : {"film.mp4", "film.mkv", "film.avi", "film.ts", "film.mpg"}) {
+        const std::string film = MakeClip(folder / name, "-c:v mpeg2video -c:a mp2", 4);
+        inotify_add_watch(watch, film.c_str(), IN_OPEN | IN_CLOSE_NOWRITE);
+        EXPECT_EQ(SourceAdder().AddFiles({TFSSpec(film)}, rows), noErr) << name;
+        std::array<inotify_event, 100> events;
+        EXPECT_EQ(read(watch, events.data(), sizeof events) / ssize_t(sizeof events[0]), 2) << name;
+    }
+    close(watch);
 }
 
 TEST(KeptFiles, AreKnownByNumberAndByPath) {

@@ -50,17 +50,23 @@ OSStatus AddFile(KavelMainWindow& window, const PropertyArray& arguments) {
 std::function<void()> WaitForDisks(const PropertyArray& arguments) {
     using Clock = std::chrono::steady_clock;
     constexpr auto kPatience = std::chrono::seconds(20);
-    std::map<std::string, TFSSpec> places;  // by their disks
-    for (const size_t argument : {0, 1}) {
-        const TFSSpec place = LocateUnseen(Text(arguments[argument]));
+    std::map<std::string, std::function<void()>> questions;  // by the disks that they are for
+    const auto ask = [&](const std::string& path, void (*question)(const TFSSpec&)) {
+        const TFSSpec place = LocateUnseen(path);
         const std::string disk = platform::FindOtherDisk(place.GetPOSIXPath());
-        if (!disk.empty()) places[disk] = place;
-    }
-    if (places.empty()) return {};
-    return [places, end = Clock::now() + kPatience] {
-        for (const auto& [disk, place] : places)
+        if (!disk.empty()) questions[disk] = [place, question] { question(place); };
+    };
+    // What AddFile will ask first: the disk has the answer ready then.
+    ask(Text(arguments[0]), [](const TFSSpec& film) {
+        TFSSpec folder;
+        film.TryGetParentFSRef(folder);
+    });
+    ask(Text(arguments[1]), [](const TFSSpec& folder) { folder.IsWritable(); });
+    if (questions.empty()) return {};
+    return [questions, end = Clock::now() + kPatience] {
+        for (const auto& [disk, question] : questions)
             platform::DoOnOtherDisk(
-                disk, [place] { place.IsWritable(); },
+                disk, question,
                 std::chrono::duration_cast<platform::PatientThread::Patience>(end - Clock::now()));
     };
 }

@@ -297,14 +297,25 @@ AddingMessage DescribeBeyondUploadLimits(size_t count) {
             GetText(texts::kBeyondServiceLimitsAdvice)};
 }
 
+/// For the files of one source. To close them may take another disk as long as to open them.
+static std::shared_ptr<platform::FileMemory> MakeFileMemory(const TFSSpec& source) {
+    if (platform::FindOtherDisk(source.GetPOSIXPath()).empty())
+        return std::make_shared<platform::FileMemory>();
+    return {new platform::FileMemory, [](platform::FileMemory* memory) {
+                DestroyInBackground(std::unique_ptr<platform::FileMemory>(memory));
+            }};
+}
+
 constexpr double kPatienceForNeighbours = 15;  // of a disk that was given up; seconds
 
 template <class Work>
 auto SourceAdder::RunOnDisk(Work work) {
     const auto calls = std::make_shared<platform::FileCalls>();
+    const platform::FileMemory::Scope others(nullptr);  // whose events come in meanwhile
     return RunInBackground(
-        [calls, isCancelled = isCancelled_, work = std::move(work)]() mutable {
+        [calls, memory = memory_, isCancelled = isCancelled_, work = std::move(work)]() mutable {
             const platform::FileCalls::Scope scope(calls);
+            const platform::FileMemory::Scope memoryScope(memory);
             const platform::ReadCancellation cancellation(*isCancelled);
             return work();
         },
@@ -327,7 +338,9 @@ std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) 
     using Disks = std::set<std::string>;
     unreachable_.clear();
     *isCancelled_ = false;
-    const auto findSilent = [locations, isCancelled = isCancelled_, patience = diskPatience] {
+    if (!locations.empty()) memory_ = MakeFileMemory(locations.front());
+    const auto findSilent = [locations, memory = memory_, isCancelled = isCancelled_,
+                             patience = diskPatience] {
         Disks silent;
         for (const TFSSpec& location : locations) {
             const std::string disk = platform::FindOtherDisk(location.GetPOSIXPath());
@@ -336,7 +349,12 @@ std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) 
             const std::chrono::duration<double> wait(
                 silent.empty() ? patience : std::min(patience, kPatienceForNeighbours));
             if (!platform::DoOnOtherDisk(
-                    disk, [location] { location.Exists(); },
+                    disk,
+                    [location, memory] {
+                        const platform::FileMemory::Scope scope(memory);
+                        TFSSpec folder;
+                        if (location.TryGetParentFSRef(folder)) location.Exists();
+                    },
                     std::chrono::duration_cast<platform::PatientThread::Patience>(wait)))
                 silent.insert(disk);
         }
@@ -367,6 +385,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
 
     *isCancelled_ = false;
+    if (!memory_ && !locations.empty()) memory_ = MakeFileMemory(locations.front());
     SourceList sources;
     try {
         sources = FindSources();
@@ -392,11 +411,13 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     for (size_t next = 0; !IsCancelled() && (!pending.empty() || next < sources.size());) {
         Entry entry;
         if (pending.empty()) {
+            if (next > 0) memory_ = MakeFileMemory(sources[next]);
             entry.source = sources[next++];
         } else {
             entry = std::move(pending.front());
             pending.erase(pending.begin());
         }
+        const platform::FileMemory::Scope scope(memory_);
         try {
             AddSource(entry, rows, insertAt, pending);
         } catch (const LException& exception) {
@@ -406,6 +427,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
                 NoteFailure(entry.source, exception.GetCode(), nullptr);
         }
     }
+    memory_ = nullptr;
     // A folder or disc that holds nothing but snippets: they are what the person wants. But menus are nothing
     // in place of a disc's film that can't be read.
     const std::vector<SourceNotAdded> failures = notAdded_;

@@ -5,6 +5,7 @@
 #include "conversion/items/KavelAssetGroup.h"
 #include "core/text/TCFString.h"
 #include "platform/base/FileCalls.h"
+#include "platform/base/FileMemory.h"
 
 #include <functional>
 
@@ -104,6 +105,7 @@ private:
     OSStatus GetResult() const;
 
     std::shared_ptr<std::atomic<bool>> isCancelled_ = std::make_shared<std::atomic<bool>>(false);
+    std::shared_ptr<platform::FileMemory> memory_;  // of the source that is being looked at
     bool isWaitingForDisk_ = false;
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;

@@ -1,5 +1,7 @@
 #include "platform/base/FileWatch.h"
 
+#include "platform/base/Files.h"
+
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -19,11 +21,14 @@ FileWatch::~FileWatch() {
     current = outer_;
 }
 
-void FileWatch::Look(const std::string& path, int descriptor) {
-    struct stat status;
+bool FileWatch::IsWatching() {
+    return current;
+}
+
+void FileWatch::Look(const std::string& path, const FileInfo& file) {
     // The system sets the times of devices, too, whenever somebody puts in a disc.
-    if (!current || fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) return;
-    const State state{status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+    if (!current || file.kind != FileInfo::kFile) return;
+    const State state{file.size, file.modified};
     if (current->firstStates_.emplace(path, state).first->second != state)
         current->changedFiles_.insert(path);
 }

@@ -8,6 +8,8 @@
 
 namespace platform {
 
+struct FileInfo;
+
 /// While it lives, it follows every InputFile that is used on its thread.
 class FileWatch {
 public:
@@ -23,8 +25,9 @@ public:
     /// such a place reads as zeros.
     const std::set<std::string>& GetUnreadableFiles() const { return unreadableFiles_; }
 
-    /// For InputFile: the file is opened or closed.
-    static void Look(const std::string& path, int descriptor);
+    static bool IsWatching();  // somebody on this thread
+    /// For InputFile: what it was when it was opened or closed.
+    static void Look(const std::string& path, const FileInfo& file);
     /// For InputFile: false when nobody watches.
     static bool NoteUnreadable(const std::string& path);
     /// For InputFile, which never tries a bad place twice: each try can take many seconds.
@@ -39,7 +42,7 @@ public:
 
 private:
     struct State {
-        int64_t size, seconds, nanoseconds;
+        int64_t size, modified;
         bool operator==(const State&) const = default;
     };
     FileWatch* const outer_;

@@ -2,6 +2,7 @@
 
 #include "platform/base/DiscImage.h"
 #include "platform/base/FileCalls.h"
+#include "platform/base/FileMemory.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/ReadCancellation.h"
 
@@ -236,7 +237,10 @@ int List(const std::string& path, std::vector<std::string>& names, size_t limit)
     call.reset();
     if (error == ENOTDIR) return ListDiscImageFolder(path, names, limit);
     call.emplace(path);
-    if (!error && faccessat(dirfd(folder.get()), ".", X_OK, AT_EACCESS) != 0) error = errno;
+    struct stat status;
+    const bool isOpenToAll =
+        !error && fstat(dirfd(folder.get()), &status) == 0 && (status.st_mode & 0111) == 0111;
+    if (!error && !isOpenToAll && faccessat(dirfd(folder.get()), ".", X_OK, AT_EACCESS) != 0) error = errno;
     if (error) return error;
     names.clear();
     while (names.size() < limit) {
@@ -302,11 +306,16 @@ private:
 int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
     using Answers = LastAnswers<std::pair<int, FileInfo>>;
     static Answers &files = *new Answers, &links = *new Answers;  // for threads that may never end
-    const auto answer = (followLinks ? files : links).Ask(path, [=] {
-        FileInfo found{};
-        const int error = LookAt(path, found, followLinks);
-        return std::pair(error, found);
-    });
+    FileMemory* const memory = FileMemory::Get();
+    std::optional<FileMemory::Look> answer = memory ? memory->FindLook(path, followLinks) : std::nullopt;
+    if (!answer) {
+        answer = (followLinks ? files : links).Ask(path, [=] {
+            FileInfo found{};
+            const int error = LookAt(path, found, followLinks);
+            return std::pair(error, found);
+        });
+        if (answer && memory) memory->AddLook(path, followLinks, *answer);
+    }
     if (answer && answer->first == 0) info = answer->second;
     return answer ? answer->first : kNoAnswer;
 }
@@ -364,53 +373,89 @@ int MoveFile(const std::string& from, const std::string& to) {
     return unlink(from.c_str()) == 0 ? 0 : errno;
 }
 
-int InputFile::Open(const std::string& path) {
-    Close();
+struct OpenFile {
+    OpenFile() = default;
+    ~OpenFile() {
+        if (descriptor >= 0) close(descriptor);
+    }
+    OpenFile(const OpenFile&) = delete;
+
+    int Look(FileInfo& now) const { return GetFileInfoAt(descriptor, "", AT_EMPTY_PATH, now); }
+    int64_t MeasureUpTo(int64_t end) const { return std::clamp<int64_t>(end - start, 0, maxLength); }
+    /// The end of a block device (a disc) is found by going there; its status says 0.
+    int64_t Measure() const { return MeasureUpTo(lseek(descriptor, 0, SEEK_END)); }
+
+    int descriptor = -1;
+    FileInfo info = {};                        // when it was opened
+    int64_t start = 0, maxLength = INT64_MAX;  // of a file inside a disc image
+    std::optional<int64_t> length = {};        // for those who work with a FileMemory
+};
+
+static int OpenAnew(const std::string& path, OpenFile& file) {
     // Without O_NONBLOCK a pipe that nobody writes to would never open.
     constexpr int kFlags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
     const auto openAt = [](const std::string& place) {
         const FileCall call(place);
         return open(place.c_str(), kFlags);
     };
-    int descriptor = openAt(path);
+    file.descriptor = openAt(path);
     std::optional<DiscImageItem> item;
-    if (descriptor < 0 && errno == ENOTDIR && (item = FindInDiscImage(path))) {
+    if (file.descriptor < 0 && errno == ENOTDIR && (item = FindInDiscImage(path))) {
         if (item->isFolder) return EISDIR;
-        descriptor = openAt(item->image);
+        file.descriptor = openAt(item->image);
+        file.start = item->offset;
+        file.maxLength = item->length;
     }
-    if (descriptor < 0) return errno;
+    if (file.descriptor < 0) return errno;
     const FileCall call(path);
-    struct stat status;
-    int error = fstat(descriptor, &status) == 0 ? 0 : errno;
-    if (!error && S_ISDIR(status.st_mode)) error = EISDIR;
-    if (!error && !S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) error = EINVAL;
-    if (error) {
-        close(descriptor);
+    FileMemory* const memory = FileMemory::Get();
+    const auto known = memory && !item ? memory->FindLook(path, true) : std::nullopt;
+    if (known && known->first == 0 && known->second.kind == FileInfo::kFile)  // images look like folders
+        file.info = known->second;
+    else if (const int error = file.Look(file.info))
         return error;
+    if (file.info.kind == FileInfo::kFolder) return EISDIR;
+    if (file.info.kind != FileInfo::kFile && file.info.kind != FileInfo::kDevice) return EINVAL;
+    if (!memory) return 0;
+    if (file.info.kind == FileInfo::kDevice) {
+        file.length = file.Measure();
+    } else {
+        file.maxLength = std::min(file.maxLength, file.info.size);
+        file.length = file.MeasureUpTo(file.info.size);
+    }
+    return 0;
+}
+
+int InputFile::Open(const std::string& path) {
+    Close();
+    FileMemory* const memory = FileMemory::Get();
+    std::shared_ptr<const OpenFile> file = memory ? memory->FindFile(path) : nullptr;
+    if (!file) {
+        const auto opened = std::make_shared<OpenFile>();
+        if (const int error = OpenAnew(path, *opened)) return error;
+        file = opened;
+        if (memory) memory->AddFile(path, file);
     }
     path_ = path;
-    descriptor_ = descriptor;
-    start_ = item ? item->offset : 0;
-    maxLength_ = item ? item->length : INT64_MAX;
-    lengthWhenOpened_ = std::min<int64_t>(status.st_size, maxLength_);
+    file_ = std::move(file);
     mayRetry_ = true;
     unreadable_ = 0;
-    FileWatch::Look(path_, descriptor_);
+    FileWatch::Look(path_, file_->info);
     return 0;
 }
 
 void InputFile::Close() {
-    if (descriptor_ < 0) return;
+    if (!file_) return;
     const FileCall call(path_);
-    FileWatch::Look(path_, descriptor_);
-    close(descriptor_);
-    descriptor_ = -1;
+    FileInfo info;
+    if (!file_->length && FileWatch::IsWatching() && file_->Look(info) == 0) FileWatch::Look(path_, info);
+    file_ = nullptr;
 }
 
 int64_t InputFile::GetLength() const {
+    if (!file_) return 0;
     const FileCall call(path_);
-    // The end of a block device (a disc) is found by going there; its status says 0.
-    return descriptor_ < 0 ? 0 : std::clamp<int64_t>(lseek(descriptor_, 0, SEEK_END) - start_, 0, maxLength_);
+    return file_->length ? *file_->length : file_->Measure();
 }
 
 int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const {
@@ -418,7 +463,8 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
     if (position < 0) return EINVAL;
     if (ReadCancellation::IsCancelled()) return ECANCELED;
     if (unreadable_ == SIZE_MAX) return EIO;  // also where a place was taken for a bad one before
-    count = size_t(std::clamp<int64_t>(maxLength_ - position, 0, int64_t(count)));
+    if (!file_) return EBADF;
+    count = size_t(std::clamp<int64_t>(file_->maxLength - position, 0, int64_t(count)));
     bool isRetry = false;
     while (read < count) {
         const int64_t at = position + int64_t(read);
@@ -432,9 +478,9 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
         }
         const ssize_t got = [&] {
             const FileCall call(path_);
-            return pread(descriptor_, static_cast<char*>(buffer) + read, wanted, start_ + at);
+            return pread(file_->descriptor, static_cast<char*>(buffer) + read, wanted, file_->start + at);
         }();
-        if (got == 0) return GetLength() < lengthWhenOpened_ ? EIO : 0;
+        if (got == 0) return at < std::min(file_->info.size, file_->maxLength) ? EIO : 0;
         if (got > 0) {
             read += size_t(got);
             isRetry = false;
@@ -447,17 +493,17 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
             constexpr size_t kMuch = 128 * 1024;
             const size_t lost = GetBlockRest(at);
             if (lost == 0 || !FileWatch::NoteUnreadable(path_)) return EIO;
-            const int64_t limit = start_ + std::min(bad.start, GetLength());
-            int64_t badEnd = start_ + at + int64_t(lost);
+            const int64_t limit = file_->start + std::min(bad.start, GetLength());
+            int64_t badEnd = file_->start + at + int64_t(lost);
             const size_t run = unreadable_ += lost;
             if (run > kMuch || badEnd >= limit)
-                badEnd = FindEndOfBadPlace(descriptor_, badEnd - int64_t(run), badEnd, limit);
+                badEnd = FindEndOfBadPlace(file_->descriptor, badEnd - int64_t(run), badEnd, limit);
             if (ReadCancellation::IsCancelled()) return ECANCELED;
             if (badEnd == 0) {
                 unreadable_ = SIZE_MAX;  // the disc or the network is gone
                 return EIO;
             }
-            FileWatch::NoteBadPlace(path_, {at, badEnd - start_});
+            FileWatch::NoteBadPlace(path_, {at, badEnd - file_->start});
         }
     }
     return 0;
@@ -465,7 +511,7 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
 
 /// How much of a disc's block lies behind this position.
 size_t InputFile::GetBlockRest(int64_t position) const {
-    const int64_t rest = kBlockSize - (start_ + position) % kBlockSize;
+    const int64_t rest = kBlockSize - (file_->start + position) % kBlockSize;
     return size_t(std::clamp<int64_t>(GetLength() - position, 0, rest));
 }
 

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -43,6 +44,8 @@ int RenameWithoutReplacing(const std::string& from, const std::string& to);
 /// instead of replacing anything.
 int MoveFile(const std::string& from, const std::string& to);
 
+struct OpenFile;
+
 /// A file open for reading at positions, on several threads at once.
 class InputFile {
 public:
@@ -52,8 +55,8 @@ public:
 
     int Open(const std::string& path);  // EISDIR for a folder, EINVAL for what has no positions
     void Close();
-    bool IsOpen() const { return descriptor_ >= 0; }
-    int64_t GetLength() const;  // now; 0 when not open
+    bool IsOpen() const { return file_ != nullptr; }
+    int64_t GetLength() const;  // now, but see FileMemory; 0 when not open
     /// Reads until the buffer is full or the file ends; what was read before an error counts. The end of a
     /// file
     /// that has become shorter since it was opened is no end but EIO.
@@ -63,9 +66,7 @@ private:
     size_t GetBlockRest(int64_t position) const;
 
     std::string path_;
-    int descriptor_ = -1;
-    int64_t start_ = 0, maxLength_ = INT64_MAX;  // of a file inside a disc image
-    int64_t lengthWhenOpened_ = 0;
+    std::shared_ptr<const OpenFile> file_;
     /// Worn discs and network shares may fail once and then work. But a disc can take many seconds for each
     /// try, so the first one in vain is the last.
     mutable std::atomic<bool> mayRetry_ = true;
