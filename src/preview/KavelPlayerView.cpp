@@ -132,6 +132,7 @@ void KavelPlayerView::PauseWhenStalled(const PlayerTimes& times) {
 }
 
 void KavelPlayerView::ReportUnreadableSource() {
+    if (isSwitching_) return;  // away from it, or with a message about the same disk
     const bool isDiskSilent = player_ && fileCalls_->GetLongest().seconds > kDiskPatience;
     const OSStatus status = isDiskSilent ? OSStatus(kErrNoSuchVolume)
                             : player_    ? player_->GetStatus()

@@ -52,6 +52,7 @@ void KavelPlayerView::OpenSelectedClip() {
     OSStatus status = CatchStatus("preview", [&] { file = OpenForPlayer(clip, isLeft); });
     if (isLeft()) return;
     if (status != noErr) {
+        reportedStatus_ = status;
         ShowUnreadableSourceAlert(status, GetOwner());
         return SelectOpenClip();
     }
