@@ -8,6 +8,7 @@
 #include "core/threads/BackgroundWork.h"
 #include "media/sources/SourceFiles.h"
 #include "platform/base/FileCalls.h"
+#include "platform/base/FileMemory.h"
 #include "platform/ui/Application.h"
 #include "preview/MainLayout.h"
 #include "preview/index/KavelParsingDelegate.h"
@@ -63,6 +64,7 @@ std::shared_ptr<CBigFile> OpenForPlayer(KavelAsset& item, const std::function<bo
     const auto open = [calls, source = item.GetSourceSpec(), ranges = item.GetFileRanges(),
                        file = item.GetOpenFile(), end]() -> std::shared_ptr<CBigFile> {
         const platform::FileCalls::Scope scope(calls);
+        const platform::FileMemory::Scope memory(std::make_shared<platform::FileMemory>());
         // It knows its length: the main thread asks for that at each seek, and would have to ask the disk.
         return std::make_shared<CVectoredFile>(OpenMPEGFile(source, ranges, file),
                                                std::vector<CVectoredFile::Extent>{{0, end}});
