@@ -383,8 +383,8 @@ bool ConversionRun::SendEarlierResult() {
 
 void ConversionRun::PrepareJob() {
     for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->RefreshSourceLocations();
-    KeepSources();
     if (SendEarlierResult() || !CheckSources()) return;
+    KeepSources();
     const KavelAsset& first = *jobItems_[0].item;
     const TCFString folder = first.GetOutputSpec().GetPath(),
                     message = GetText(texts::kNotConverted, first.GetDisplayName());
