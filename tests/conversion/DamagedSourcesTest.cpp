@@ -368,6 +368,10 @@ const Case kCases[] = {
     {"TransportStreamThatChangesItsAudio",
      "ff $V $A -t 1 a.ts; ff $V $A -c:a libopus -b:a 250k -output_ts_offset 1 b.ts; cat a.ts b.ts >in.ts", 0,
      "Only 1.0 of the (3.9|4.0) seconds of sound"},
+    {"TransportStreamWithTrueHDBetweenOtherAudio",
+     "ff $V $A -t 1 -c:a ac3 -b:a 448k a.ts; ff $V $A -t 1 -strict -2 -c:a truehd -output_ts_offset 1 b.ts; "
+     "ff $V $A -t 1 -c:a ac3 -b:a 448k -output_ts_offset 2 c.ts; cat a.ts b.ts c.ts >in.ts",
+     0, ""},
     {"TransportStreamThatIsScrambledForAWhile",
      "ff $V $A -q 2 -g 5 in.ts; edit in.ts \"for p in range(len(d) // 564 * 188, len(d) // 282 * 188, 188):\n"
      "    h = p + 4 + (d[p + 3] & 32 and d[p + 4] + 1)\n"

@@ -44,6 +44,8 @@ public:
 protected:
     /// At the end there is nothing behind the bytes.
     virtual Frame Measure(std::span<const uint8_t> bytes, bool atEnd) = 0;
+    /// Whether a frame could stand here behind something else.
+    virtual bool MayBegin(std::span<const uint8_t>) const { return true; }
 
 private:
     void Cut(bool atEnd) override {
@@ -51,7 +53,7 @@ private:
         for (;;) {
             const std::span<const uint8_t> data = GetData().subspan(at);
             if (data.empty()) break;
-            const Frame frame = Measure(data, atEnd);
+            const Frame frame = isAligned_ || MayBegin(data) ? Measure(data, atEnd) : Frame{};
             const bool isWhole = frame.kind == Frame::kFound && frame.length <= data.size();
             endsTorn_ |= atEnd && isAligned_ && !isWhole && frame.kind != Frame::kNone;
             if (!atEnd && frame.kind != Frame::kNone && !isWhole) break;
@@ -168,6 +170,12 @@ class MLPSplitter : public FrameSplitter {
         MLPFrameInfo info;
         const OSStatus status = ParseMLPFrameInfo(bytes, info, state_);
         return Frame::FromStatus(status, info.frameLength, info.samplesPerFrame, info.sampleRate);
+    }
+
+    /// The short headers between the major syncs are found in any data.
+    bool MayBegin(std::span<const uint8_t> bytes) const override {
+        constexpr uint32_t kMajorSync = 0xF8726F;
+        return bytes.size() < 8 || ByteReader(bytes).At(4).BE24() == kMajorSync;
     }
     MLPSyncState state_;
 };

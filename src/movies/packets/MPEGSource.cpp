@@ -30,6 +30,7 @@ CodecParameters DescribeCodec(StreamKind kind, OSType code) {
     codec.kind = kind;
     codec.codec = GetDecoderName(code);
     if (codec.codec.empty()) ThrowLException(kErrNoVideoDecoder);
+    if (codec.codec == "truehd") codec.channels = 8;  // the most: its decoder doesn't begin without any
     return codec;
 }
 
