@@ -71,10 +71,12 @@ void AVPacketHub::FlushParser(ParsedStream& stream) {
 void AVPacketHub::SelectParser(ParsedStream& stream, const AVStreamFormatRow& format) {
     if (stream.parser && stream.kind == format.formatIndex) return;
     FlushParser(stream);
+    const std::optional<double> audioEnd = stream.parser ? stream.parser->GetAudioEnd() : std::nullopt;
     const bool isMuted = playerFlags_ & (&stream == &video_ ? kPlayerNoVideo : kPlayerNoAudioFrames);
     stream.parser = AVParser::Create(format, {.client = isMuted ? nullptr : static_cast<AVFrameClient*>(this),
                                               .tracker = &tracker_,
-                                              .clampsTimeJumps = !(playerFlags_ & kPlayerNoTimeClamp)});
+                                              .clampsTimeJumps = !(playerFlags_ & kPlayerNoTimeClamp),
+                                              .audioEnd = audioEnd});
     stream.kind = format.formatIndex;
     stream.parser->SetFeedCallback(this);
     stream.parser->SetForward(isForward_);

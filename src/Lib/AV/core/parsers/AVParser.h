@@ -23,6 +23,8 @@ struct AVParserParams {
     /// Shared by a movie's parsers: audio takes its CTS from the video's.
     AVTimeStampTracker* tracker = nullptr;
     bool clampsTimeJumps = true;
+    /// Where audio of another coding has ended: it goes on there when no time stamp comes.
+    std::optional<double> audioEnd = {};
 };
 
 /// For one thread at a time.
@@ -39,6 +41,8 @@ public:
 
     void SetFeedCallback(AVFeedPacketCallback* callback) { feedCallback_ = callback; }
     virtual void SetForward(bool /*forward*/) {}
+    /// Of the audio so far, also behind a flush.
+    virtual std::optional<double> GetAudioEnd() const { return std::nullopt; }
     virtual void SetPresentationMode(int32_t /*streamKinds*/) {}
     /// Frames that are cut while the mark lies before the reference time aren't deliverable. -1 is none; a
     /// reset takes the mark back.

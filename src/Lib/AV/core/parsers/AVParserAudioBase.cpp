@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t kCapacity = 256 * 1024;
 constexpr size_t kMaxUntimed = 256;
+constexpr double kMaxWaitForStamp = 3 * kTicksPerSecond;
 constexpr int64_t kMaxWaitForVideo = 2 * kTicksPerSecond;
 constexpr int64_t kUntrustedAfterJump = 10 * kTicksPerSecond;
 
@@ -22,7 +23,10 @@ bool AreAlike(AVFrameType type, const AVAudioFormatInfo& a, const AVAudioFormatI
 }  // namespace
 
 AVParserAudioBase::AVParserAudioBase(const AVStreamFormatRow& format, const AVParserParams& params)
-    : AVParser(params, kCapacity), audioIndex_(format.audioIndex), frameType_(format.frameType) {}
+    : AVParser(params, kCapacity),
+      audioIndex_(format.audioIndex),
+      frameType_(format.frameType),
+      start_(params.audioEnd) {}
 
 void AVParserAudioBase::SetPresentationMode(int32_t streamKinds) {
     followsVideo_ = streamKinds & kKindVideo;
@@ -86,6 +90,7 @@ void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
         TakePacketTime(*stamp, duration);
         tracker_.NoteAudioTime(*stamp, GetIndexTime(GetOffset()));
     }
+    if (state_.pts) start_.reset();
     // Behind a seek the first frames may belong to a packet that began before.
     if (!state_.pts && !BeginsUntimed()) return Consume(size_t(format.frameSize));
     if (state_.pts && (stamp || !state_.ctsOffset)) UpdateCTS(GetIndexTime(GetOffset()), duration);
@@ -98,14 +103,17 @@ void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
     frame->SetFormat(format);
     if (state_.untimed.size() == kMaxUntimed) state_.untimed.erase(state_.untimed.begin());
     state_.untimed.push_back(frame);
+    const double untimedBefore = duration * double(state_.untimed.size() - 1);
+    if (!state_.pts && start_ && untimedBefore > kMaxWaitForStamp) state_.pts = *start_ + untimedBefore;
     if (!state_.pts) return;
     // Those before the first time stamp get their times from it, backwards.
-    *state_.pts -= duration * double(state_.untimed.size() - 1);
+    *state_.pts -= untimedBefore;
     for (const TCounted<AVFrameAudio>& timed : std::exchange(state_.untimed, {})) {
         timed->SetTimes(std::llround(*state_.pts), 0, format.frameDuration);
         *state_.pts += duration;
         state_.waiting.push_back(timed);
     }
+    end_ = state_.pts;
     const bool hasWaitedLongEnough =
         std::abs(frame->GetPTS() - state_.waiting[0]->GetPTS()) > kMaxWaitForVideo;
     if (state_.ctsOffset || hasWaitedLongEnough) DeliverWaiting();

@@ -10,6 +10,7 @@ class AVParserAudioBase : public AVParser {
 public:
     AVParserAudioBase(const AVStreamFormatRow& format, const AVParserParams& params);
     void SetPresentationMode(int32_t streamKinds) override;
+    std::optional<double> GetAudioEnd() const override { return end_; }
 
 protected:
     enum class Header { kValid, kInvalid, kIncomplete };
@@ -38,6 +39,8 @@ private:
 
     const AVFrameType frameType_;
     bool followsVideo_ = true;
+    std::optional<double> start_;  // the first frame's time, as long as no time stamp tells it
+    std::optional<double> end_;    // of the last frame
 
     struct State {
         std::optional<AVAudioFormatInfo> lastFormat;
