@@ -42,6 +42,15 @@ struct TSPacket : std::array<uint8_t, av::kTSPacketSize> {
 
 using Stream = std::vector<TSPacket>;
 
+void ChangePackets(std::vector<uint8_t>& bytes, const std::function<void(Stream&)>& change) {
+    Stream stream(bytes.size() / av::kTSPacketSize);
+    for (size_t i = 0; i < stream.size(); ++i)
+        std::copy_n(&bytes[i * av::kTSPacketSize], av::kTSPacketSize, stream[i].begin());
+    change(stream);
+    bytes.clear();
+    for (const TSPacket& packet : stream) bytes.insert(bytes.end(), packet.begin(), packet.end());
+}
+
 void Renumber(Stream& stream) {
     std::map<int, int> counters;
     for (TSPacket& packet : stream)
@@ -484,14 +493,7 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
               length + " -filter_complex '[2]noise=alls=20:allf=t[busy];[busy][0]overlay=y=96' -map 1:a " +
               oddity.coding + " " + Quoted(path));
     std::vector<uint8_t> bytes = ReadWholeFile(path);
-    if (oddity.change) {
-        Stream stream(bytes.size() / av::kTSPacketSize);
-        for (size_t i = 0; i < stream.size(); ++i)
-            std::copy_n(&bytes[i * av::kTSPacketSize], av::kTSPacketSize, stream[i].begin());
-        oddity.change(stream);
-        bytes.clear();
-        for (const TSPacket& packet : stream) bytes.insert(bytes.end(), packet.begin(), packet.end());
-    }
+    if (oddity.change) ChangePackets(bytes, oddity.change);
     if (oddity.changeBytes) oddity.changeBytes(bytes);
     WriteWholeFile(path, bytes);
 
@@ -507,6 +509,23 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
             << "no longer: " << oddity.difference;
     else
         ExpectOneGoodAttempt([&] { return Compare(converted, Preview(path, oddity.container)); });
+}
+
+/// All that tells it lies before the place where playing begins.
+TEST(MovedTimestamps, PlayOnBehindASeek) {
+    constexpr int kSeconds = 8, kMoved = 100, kSought = 150;
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const std::string path = MakeNumberedClip(folder / "a.ts", kMPEG2, kSeconds, "25", "320x240");
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    ChangePackets(bytes, ChangeStamps(0x100, [](int number, int64_t stamp) {
+                      return number < kMoved ? stamp : stamp - 3 * kTicksPerSecond;
+                  }));
+    WriteWholeFile(path, bytes);
+    PlayerRig player{IndexedClip(path)};
+    player.Seek(int64_t(kSought) * kTicksPerSecond / 25);
+    const std::vector<int> numbers = player.PlayToEnd();
+    EXPECT_GT(std::ranges::count_if(numbers, [](int number) { return number >= kSought; }), 45);
 }
 
 /// Broadcasters send 16 more bytes with each packet, which mend errors.

@@ -64,6 +64,7 @@ public:
     bool ReadNextPacket(MPSPacket& packet);
     /// Of all packets that it delivers.
     void RepairTimestamps(const TimestampRepair& repair) { repair_ = repair; }
+    const TimestampRepair& GetTimestampRepair() const { return repair_; }
     /// Reading ends here, also where no packet comes; seeking looks for a pack no farther. For probes, which
     /// must not walk through a whole file.
     void SetEnd(int64_t position) { end_ = position; }

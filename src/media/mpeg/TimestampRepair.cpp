@@ -27,6 +27,11 @@ int32_t FindClockPID(CBigFile& file, std::span<const int32_t> streamIDs) {
     return -1;
 }
 
+/// Data comes as long before it is due as in the beginning.
+bool IsUsualLead(const auto& stream, int64_t lead) {
+    return lead >= stream.leastLead - kTicksPerSecond && lead <= stream.mostLead + kTicksPerSecond;
+}
+
 bool GoesOn(int64_t last, int64_t timestamp) {
     const int64_t step = GetTimestampStep(last, timestamp);
     return step >= 0 && step <= kTicksPerSecond;
@@ -124,6 +129,73 @@ void TimestampRepair::MeasureAgain(int32_t streamID, int64_t timestamp) {
     }
 }
 
+/// Reading begins there. Where the timestamps have moved before that place, they do so for all that follows.
+void TimestampRepair::FollowMoves(int32_t streamID, int64_t timestamp, int64_t position) {
+    constexpr int kMost = 8;
+    State& stream = streams_[streamID];
+    if (isSearching_ || !isClockTrue_ || stream.hasFalse || position < stream.trustedEnd) return;
+    std::map<int64_t, State>& moves = moves_[streamID];
+    if (const auto next = moves.upper_bound(position); next != moves.begin())
+        stream = std::prev(next)->second;
+    const std::optional<int64_t> lead =
+        clock_ != kNoClock ? GetTimestampStep(clock_, timestamp) : FindLead(streamID, position);
+    for (int i = 0; i < kMost && lead && !IsUsualLead(stream, *lead); ++i) {
+        const std::optional<State> moved = FindMove(streamID, position);
+        if (!moved) {  // data only comes earlier or later than in the beginning
+            State& start = atStart_[streamID];
+            start.leastLead = stream.leastLead = std::min(stream.leastLead, *lead);
+            start.mostLead = stream.mostLead = std::max(stream.mostLead, *lead);
+            return;
+        }
+        stream = moves[moved->trustedEnd] = *moved;
+    }
+}
+
+/// The first move before this position, found as if all was read. Its position is the end of what can be
+/// trusted.
+std::optional<TimestampRepair::State> TimestampRepair::FindMove(int32_t streamID, int64_t position) const {
+    constexpr int64_t kNear = 512 << 10;
+    const State& start = streams_.at(streamID);
+    int64_t before = start.trustedEnd, behind = position;
+    while (behind - before > kNear) {
+        const int64_t middle = before + (behind - before) / 2;
+        const std::optional<int64_t> lead = FindLead(streamID, middle);
+        (lead && IsUsualLead(start, *lead) ? before : behind) = middle;
+    }
+    TimestampRepair repair = *this;
+    repair.isSearching_ = true;
+    repair.atStart_[streamID] = start;
+    repair.atStart_[streamID].positions = {};
+    CMPSDemuxer demuxer(file_);
+    demuxer.SelectStreams(std::array{streamID, clockPID_});
+    demuxer.RepairTimestamps(repair);
+    demuxer.Seek(std::max<int64_t>(before - kNear, 0));
+    for (MPSPacket packet; demuxer.ReadNextPacket(packet) && packet.position < behind + kNear;) {
+        const State& moved = demuxer.GetTimestampRepair().streams_.at(streamID);
+        if (moved.shift == start.shift) continue;
+        State state = start;  // nothing was read there yet
+        state.shift = moved.shift;
+        state.leastLead = moved.leastLead;
+        state.mostLead = moved.mostLead;
+        state.trustedEnd = packet.position;
+        return state;
+    }
+    return std::nullopt;
+}
+
+/// How far ahead of the source's clock the next timestamp is there.
+std::optional<int64_t> TimestampRepair::FindLead(int32_t streamID, int64_t position) const {
+    constexpr int64_t kFarthest = 4 << 20;
+    CMPSDemuxer demuxer(file_);
+    demuxer.SelectStreams(std::array{streamID, clockPID_});
+    demuxer.SetEnd(position + kFarthest);
+    demuxer.Seek(position);
+    for (MPSPacket packet; demuxer.ReadNextPacket(packet);)
+        if (packet.streamID == streamID && packet.pts != 0 && packet.clock.time >= 0)
+            return GetTimestampStep(packet.clock.time, GetDecodingTimestamp(packet));
+    return std::nullopt;
+}
+
 void TimestampRepair::Jump() {
     clock_ = kNoClock;
     for (const auto& [id, stream] : std::exchange(streams_, atStart_))
@@ -138,6 +210,7 @@ void TimestampRepair::Repair(int32_t streamID, PESPiece& piece, int64_t position
     if (piece.pts == 0 && (stream.hasTrue || !piece.startsUnit)) return;
     if (stream.hasTrue && stream.kind != Kind::kSubtitles) {
         std::ranges::rotate(stream.positions, stream.positions.begin() + 1);
+        if (stream.last == 0) FollowMoves(streamID, GetDecodingTimestamp(piece), position);
         stream.positions.back() = position;
         if (IsNew(stream, piece)) MeasureAgain(streamID, GetDecodingTimestamp(piece));
     }
@@ -211,11 +284,8 @@ bool TimestampRepair::JudgeByFrames(State& stream, int64_t timestamp) const {
     return false;
 }
 
-/// Data comes as long before it is due as in the beginning.
 bool TimestampRepair::IsUsual(const State& stream, int64_t timestamp) const {
-    const int64_t lead = GetTimestampStep(clock_, timestamp);
-    return clock_ == kNoClock ||
-           (lead >= stream.leastLead - kTicksPerSecond && lead <= stream.mostLead + kTicksPerSecond);
+    return clock_ == kNoClock || IsUsualLead(stream, GetTimestampStep(clock_, timestamp));
 }
 
 /// The stream has no timestamps of its own, or no true ones. It gets one where it begins and behind each

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -69,6 +70,9 @@ private:
     /// Whether the clock goes on there without a jump.
     bool Measure(int64_t position, std::span<const Stream> changed);
     void MeasureAgain(int32_t streamID, int64_t timestamp);
+    void FollowMoves(int32_t streamID, int64_t timestamp, int64_t position);
+    std::optional<State> FindMove(int32_t streamID, int64_t position) const;
+    std::optional<int64_t> FindLead(int32_t streamID, int64_t position) const;
     bool IsNew(const State& stream, const PESPiece& piece) const;
     bool IsTrue(State& stream, const PESPiece& piece) const;
     bool JudgeByFrames(State& stream, int64_t timestamp) const;
@@ -78,6 +82,8 @@ private:
     std::shared_ptr<CBigFile> file_;
     std::vector<Stream> measured_;
     std::map<int32_t, State> streams_, atStart_;
+    std::map<int32_t, std::map<int64_t, State>> moves_;  // of each stream: from this position on
+    bool isSearching_ = false;
     int32_t clockPID_ = -1;
     bool isClockTrue_ = true;
     int64_t clock_ = kNoClock;
