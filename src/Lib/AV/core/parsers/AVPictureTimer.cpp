@@ -30,9 +30,10 @@ std::optional<int64_t> AVPictureTimer::Predict(const AVPictureOrder& order) cons
 /// it.
 void AVPictureTimer::PassJump(AVCodedPicture& picture) {
     std::optional<Anchor>& latest = state_.latest;
-    if (picture.frame->GetPictureType() != kPictureB)
+    const bool isKey = picture.frame->GetPictureType() == kPictureI;
+    if (isKey || !latest || picture.order.count >= latest->count)
         latest = picture.stamp ? std::optional(Anchor{*picture.stamp, picture.order.count}) : std::nullopt;
-    else if (latest && picture.order.count < latest->count && picture.stamp > latest->pts)
+    else if (picture.stamp > latest->pts)
         picture.stamp.reset();
 }
 
