@@ -50,7 +50,7 @@ public:
           image_(group.GetPreviewImage(true)),
           hasClipList_(group.GetCount() > 1) {
         window_->ChangeAttributes(0, platform::kWindowCloseBox);
-        keys_.Install(*window_, {kEventRawKeyDown});
+        commands_.Install(*window_, {kEventRawKeyDown, kEventCommandProcess});
         title_.SetText(group.GetDisplayName());
         if (!wasTitleVisible_)
             HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeIn, kTitleFadeSeconds);
@@ -107,9 +107,12 @@ public:
     }
 
 private:
-    /// Gets the keys that are pressed while the preview is still opening.
-    OSStatus HandleKey(TCarbonEvent& event) {
-        if (event.Get(kParamCharacter) != kKeyEscape) return kErrNotHandled;
+    /// Gets what is pressed while the preview is still opening: a slow disk takes its time for that.
+    OSStatus HandleCommand(TCarbonEvent& event) {
+        if (event.Get(kParamCommand).commandID == kCommandQuit)
+            PostQuitCommand();
+        else if (event.Get(kParamCharacter) != kKeyEscape)
+            return kErrNotHandled;
         isDismissed_ = true;
         return noErr;
     }
@@ -189,7 +192,7 @@ private:
     const bool hasClipList_;
     Transition zoom_;
     bool zoomsBack_ = true, isDismissed_ = false;
-    TEventHandler<PreviewSession> keys_{this, &PreviewSession::HandleKey};
+    TEventHandler<PreviewSession> commands_{this, &PreviewSession::HandleCommand};
 };
 
 }  // namespace

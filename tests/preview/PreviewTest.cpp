@@ -5,6 +5,7 @@
 #include "platform/ui/Application.h"
 #include "platform/ui/Layout.h"
 #include "preview/KavelPlayerView.h"
+#include "preview/MainLayout.h"
 #include "preview/OpenPlayerWindow.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "support/FaultyDisk.h"
@@ -329,13 +330,16 @@ TEST_F(PreviewTest, NobodyWaitsForADiskThatStandsStill) {
     group.RemoveAllAssets();
 }
 
-TEST_F(PreviewTest, EscapeClosesItWhileItIsStillOpening) {
+TEST_F(PreviewTest, EscapeAndQuitCloseItWhileItIsStillOpening) {
+    const user::Step quit = [] { platform::ProcessCommand(kCommandQuit); };
     for (const auto& [name, coding] : {std::pair("a.mp4", kMovie), {"a.mkv", kMovie}, {"a.ts", kBroadcast}}) {
         SCOPED_TRACE(name);
         group.RemoveAllAssets();
         Add(name, coding);
-        user::Do({Open(), user::Key(kKeyEscape)});
-        EXPECT_TRUE(Find("WRAP").IsVisible());
+        for (const user::Step& close : {user::Key(kKeyEscape), quit}) {
+            user::Do({Open(), close});
+            EXPECT_TRUE(Find("WRAP").IsVisible());
+        }
         RunEventLoopForSeconds(0.6);  // until all pictures that slide have come to rest
         EXPECT_TRUE(Find("Foot").IsVisible());
     }
