@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int32_t kProgressSteps = 1000;
+constexpr double kPatience = 60;  // seconds, as when films are added: worn discs take their time
 
 }  // namespace
 
@@ -21,6 +22,7 @@ KavelParsingDelegate::KavelParsingDelegate(const CHIView& progressBar) : progres
 
 void KavelParsingDelegate::Start(KavelAsset& item) {
     item_ = &item;
+    const platform::FileCalls::Scope scope(calls_);
     if (item.IsMPEGAnalysed()) task_ = std::make_unique<KavelMPEGParserTask>(item);
     StartTimerWithInterval(0.01);
 }
@@ -33,6 +35,11 @@ void KavelParsingDelegate::Tick() {
 }
 
 std::optional<double> KavelParsingDelegate::Advance() {
+    if (calls_->GetLongest().seconds > kPatience) {
+        item_->CancelOwnReaderMovie();
+        ThrowLException(kErrNoSuchVolume);
+    }
+    const platform::FileCalls::Scope scope(calls_);
     if (task_) {
         if (!task_->IsDone()) return task_->GetProgress();
         item_->SetStreamInfo(task_->GetIndex());

@@ -1,6 +1,7 @@
 // Gets an item ready for the preview while a progress bar shows how far that is.
 #pragma once
 
+#include "platform/base/FileCalls.h"
 #include "preview/index/KavelMPEGParserTask.h"
 #include "ui/core/CHIView.h"
 
@@ -26,6 +27,7 @@ private:
 
     const CHIView progressBar_;
     KavelAsset* item_ = nullptr;
+    const std::shared_ptr<platform::FileCalls> calls_ = std::make_shared<platform::FileCalls>();
     std::unique_ptr<KavelMPEGParserTask> task_;  // null for movies, whose readers index them
     TEventHandler<KavelParsingDelegate> handler_{this, &KavelParsingDelegate::HandleCommand};
     bool isCancelled_ = false;
