@@ -266,6 +266,21 @@ for p in range(0, len(d), 188):
         high = (d[at + 1] << 8 | d[at + 2]) + (low >> 16) * 2
         struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh",
      "", "good.mov"},
+    {"H264CutWhereItsOrderGoesBack",  // at a key picture that doesn't begin it anew
+     R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=6"
+ff $film -vf "select='lt(n,22)+gte(n,100)'" -fps_mode passthrough -c:v mpeg4 good.mov
+ff $film -c:v libx264 -bf 16 -x264-params open-gop=1:keyint=25:scenecut=0:b-bias=-100 in.ts; edit in.ts "
+whole, d = d, bytearray()
+pictures = kept = 0
+for p in range(0, len(whole), 188):
+    packet = whole[p:p + 188]
+    if packet[1] & 0x1F == 1 and packet[2] == 0:
+        pictures += packet[1] >> 6 & 1
+        if 22 < pictures <= 100: continue
+        packet[3] = packet[3] & 0xF0 | kept & 15
+        kept += 1
+    d += packet")sh",
+     "", "good.mov"},
     {"SoundWhoseTimestampsJumpAhead",  // by five seconds, but it goes on
      R"sh(ff -f lavfi -i testsrc2=s=176x144:r=25:d=9 -f lavfi -i "aevalsrc=sin(2500*t)*lt(mod(t\,1)\,0.5):d=9" \
 -c:v libx264 -c:a ac3 good.ts; cp good.ts in.ts; edit in.ts "

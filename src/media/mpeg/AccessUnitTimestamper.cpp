@@ -172,8 +172,9 @@ void AccessUnitTimestamper::PassJump(AccessUnit& unit) {
     if (picture.frameType == 0) return;
     if (unit.followsGap) latestShown_ = {};
     const int32_t order = picture.displayOrder.value_or(0);
-    const bool isBefore =
-        IsH264() ? !picture.startsDisplayOrder && order < latestShown_.order : !unit.IsReference();
+    // Where recordings were joined, the order may go back with a key picture, for long.
+    const bool beginsOrder = picture.frameType == 1 || picture.startsDisplayOrder;
+    const bool isBefore = IsH264() ? !beginsOrder && order < latestShown_.order : !unit.IsReference();
     if (!isBefore)
         latestShown_ = {unit.pts, order};
     else if (unit.pts != 0 && latestShown_.timestamp != 0 &&
