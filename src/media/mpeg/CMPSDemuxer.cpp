@@ -114,6 +114,7 @@ void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
     for (PIDState& state : states_) {
         state.selected = false;
         state.streamID = -1;
+        state.newKey = av::kStreamNone;
     }
     for (const int32_t id : streamIDs)
         if (id >= 0 && size_t(id) < states_.size()) states_[size_t(id)].selected = true;
@@ -255,6 +256,7 @@ void CMPSDemuxer::FollowProgram() {
         PIDState& state = states_[size_t(stream.pid)];
         state.selected = true;
         state.streamID = stream.id;
+        state.newKey = stream.newKey;
         if (!stream.isNamed) state.reader.Pause();
     }
 }
@@ -296,6 +298,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     if (!piece) return false;
     static_cast<PESPiece&>(packet) = *piece;
     packet.streamID = GetStreamID(pid);
+    packet.newKey = state.newKey;
     return true;
 }
 

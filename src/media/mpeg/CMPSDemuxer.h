@@ -29,6 +29,8 @@ struct MPSPacket : PESPiece {
     int32_t streamID = 0;  // PID; program streams: PES stream id, or 0x100 + sub-stream id
     int64_t position = 0;  // of the pack or packet in the presented stream
     SourceClock clock{};
+    /// What the stream is by a transport stream's tables, where it has begun as something else.
+    int32_t newKey = av::kStreamNone;
 };
 
 /// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
@@ -106,6 +108,7 @@ private:
     struct PIDState {
         bool selected = true;
         int32_t streamID = -1;  // as which it was selected, when that isn't its PID
+        int32_t newKey = av::kStreamNone;
         PESReader reader;
     };
 

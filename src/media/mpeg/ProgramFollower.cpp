@@ -53,7 +53,10 @@ void ProgramFollower::Choose(std::span<const int32_t> streamIDs) {
 
 bool ProgramFollower::GoHome() {
     bool hasChanged = false;
-    for (Stream& stream : streams_) hasChanged |= std::exchange(stream.pid, stream.id) != stream.id;
+    for (Stream& stream : streams_) {
+        hasChanged |= std::exchange(stream.pid, stream.id) != stream.id;
+        hasChanged |= std::exchange(stream.newKey, av::kStreamNone) != av::kStreamNone;
+    }
     lastMap_.clear();
     return hasChanged;
 }

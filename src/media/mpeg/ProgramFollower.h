@@ -24,7 +24,7 @@ public:
 
     void Choose(std::span<const int32_t> streamIDs);
     const std::vector<Stream>& GetStreams() const { return streams_; }
-    /// Reading begins at the start again. True when a stream gets its first PID back.
+    /// Reading begins at the start again. True when a stream gets its first PID or kind back.
     bool GoHome();
 
     bool IsTable(int pid) const { return isTable_[size_t(pid)]; }

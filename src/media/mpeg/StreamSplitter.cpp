@@ -25,26 +25,54 @@ bool MayChange(OSType codec) {
     return codec != FourCC("WVC1") && !IsSubtitleCodec(codec) && !IsLPCMKind(codec);
 }
 
+/// One that can be decoded.
+bool IsAudioCodec(OSType codec) {
+    return !IsVideoCodec(codec) && !IsSubtitleCodec(codec) && !GetDecoderName(codec).empty();
+}
+
 }  // namespace
 
-StreamSplitter::StreamSplitter(OSType codec) : codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
+StreamSplitter::StreamSplitter(OSType codec)
+    : firstCodec_(codec), codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
     Forget();
 }
 
 void StreamSplitter::Add(const MPSPacket& packet) {
+    if (packet.newKey != newKey_) FollowTables(packet.newKey);
     if (packet.startsUnit) FollowSequence(packet);
     if (isForeign_) {
         unknownBytes_ += int64_t(packet.payload.size());
         return;
     }
-    splitter_->Add(packet);
-    if (!MayChange(codec_)) return;
-    if (HasUnit()) Forget();
+    if (!isUnknown_) {
+        splitter_->Add(packet);
+        if (!MayChange(codec_)) return;
+        if (HasUnit()) Forget();
+    }
     // Behind that unit another one may begin in the same packet.
     pieces_.push_back({packet, bytes_.size(), packet.payload.size()});
     bytes_.insert(bytes_.end(), packet.payload.begin(), packet.payload.end());
     amount_ += !IsVideoCodec(codec_) ? packet.payload.size() : packet.pts != 0 ? 1 : 0;
     if (amount_ >= nextLook_) LookForCodec();
+}
+
+/// Audio can look like frames of another codec for long: pure tones in DTS are full of headers of MPEG audio.
+/// And PCM looks like nothing at all. Where the tables are wrong, the data tell it later.
+void StreamSplitter::FollowTables(int32_t newKey) {
+    newKey_ = newKey;
+    if (!IsAudioCodec(codec_)) return;
+    const OSType told = newKey == av::kStreamNone ? firstCodec_ : CodecFromAVStreamKind(newKey);
+    const OSType codec = IsAudioCodec(told) ? told : codec_;
+    const bool wasUnknown = std::exchange(isUnknown_, newKey == av::kStreamUnspecified);
+    if (!wasUnknown) {
+        if (!isUnknown_ && codec == codec_) return;
+        EndCodec(0);
+        if (HasUnit()) Forget();
+    }
+    if (isUnknown_) return;
+    // The table may come behind the first packets. PCM would take the old codec's for its own.
+    ChangeCodec(codec, IsLPCMKind(codec) ? pieces_.size() : 0);
+    Forget();
 }
 
 /// Most packets that begin with headers tell the codec at once. To a splitter those of another one look like
@@ -53,7 +81,7 @@ void StreamSplitter::FollowSequence(const MPSPacket& packet) {
     if (codec_ != FourCC("mpv ") && codec_ != FourCC("h264")) return;
     const OSType codec = GetSequenceCodec(packet.payload);
     if (codec == 0 || (codec == codec_ && !isForeign_)) return;
-    if (!isForeign_) EndPictures(0);
+    if (!isForeign_) EndCodec(0);
     isForeign_ = codec == FourCC("hevc");
     if (!isForeign_) codec_ = codec;
     splitter_ = AccessUnitSplitter::Create(codec_);
@@ -61,21 +89,22 @@ void StreamSplitter::FollowSequence(const MPSPacket& packet) {
 }
 
 AccessUnit StreamSplitter::TakeUnit() {
-    if (lastPictures_.empty()) return splitter_->TakeUnit();
-    AccessUnit unit = std::move(lastPictures_.front());
-    lastPictures_.pop_front();
+    if (lastUnits_.empty()) return splitter_->TakeUnit();
+    AccessUnit unit = std::move(lastUnits_.front());
+    lastUnits_.pop_front();
     return unit;
 }
 
 void StreamSplitter::Finish() {
     if (!pieces_.empty()) LookForCodec();
+    if (isUnknown_) ChangeCodec(codec_, 0);
     splitter_->Finish();
     if (amount_ >= GetLooks(codec_).first) unknownBytes_ += int64_t(bytes_.size());
 }
 
 void StreamSplitter::Restart() {
     splitter_->Restart();
-    lastPictures_.clear();
+    lastUnits_.clear();
     isForeign_ = false;
     Forget();
 }
@@ -90,11 +119,13 @@ void StreamSplitter::Forget() {
 void StreamSplitter::LookForCodec() {
     const size_t first = FindStartOfCodec();
     const OSType codec = FindCodec(first);
-    if (codec != 0 && codec != codec_ && MayChange(codec)) {
+    if (codec != 0 && (codec != codec_ || isUnknown_) && MayChange(codec)) {
         ChangeCodec(codec, first);
     } else if (nextLook_ < GetLooks(codec_).last) {
         nextLook_ *= 2;
         return;
+    } else if (isUnknown_) {
+        ChangeCodec(codec_, first);
     } else {
         unknownBytes_ += int64_t(bytes_.size());
     }
@@ -102,19 +133,20 @@ void StreamSplitter::LookForCodec() {
 }
 
 void StreamSplitter::ChangeCodec(OSType codec, size_t first) {
-    if (IsVideoCodec(codec_)) EndPictures(bytes_.size() - pieces_[first].start);
+    if (IsVideoCodec(codec_)) EndCodec(bytes_.size() - pieces_[first].start);
     codec_ = codec;
+    isUnknown_ = false;
     splitter_ = AccessUnitSplitter::Create(codec);
     for (size_t i = first; i < pieces_.size(); ++i) splitter_->Add(GetPacket(i));
 }
 
 /// The splitter waits for the end of its last picture, and may have taken what isn't its own for that.
-void StreamSplitter::EndPictures(size_t foreignBytes) {
+void StreamSplitter::EndCodec(size_t foreignBytes) {
     lastCodec_ = codec_;
     splitter_->Finish();
-    while (splitter_->HasUnit()) lastPictures_.push_back(splitter_->TakeUnit());
-    if (lastPictures_.empty()) return;
-    std::vector<uint8_t>& bytes = lastPictures_.back().bytes;
+    while (splitter_->HasUnit()) lastUnits_.push_back(splitter_->TakeUnit());
+    if (lastUnits_.empty()) return;
+    std::vector<uint8_t>& bytes = lastUnits_.back().bytes;
     bytes.resize(bytes.size() - std::min(bytes.size(), foreignBytes));
 }
 
@@ -129,7 +161,7 @@ size_t StreamSplitter::FindStartOfCodec() const {
 OSType StreamSplitter::FindCodec(size_t first) const {
     if (first >= pieces_.size()) return 0;
     if (IsVideoCodec(codec_)) return DetectVideoCodec(std::span(bytes_).subspan(pieces_[first].start));
-    AudioCodecFinder finder(codec_);
+    AudioCodecFinder finder(isUnknown_ ? 0 : codec_);
     for (size_t i = first; i < pieces_.size(); ++i) finder.Add(GetPacket(i));
     return finder.Choose().codec;
 }

@@ -16,12 +16,14 @@ public:
     void Finish();
     void Restart();
 
-    bool HasUnit() const { return !lastPictures_.empty() || splitter_->HasUnit(); }
+    bool HasUnit() const { return !lastUnits_.empty() || splitter_->HasUnit(); }
     AccessUnit TakeUnit();
     bool EndsTorn() const { return splitter_->EndsTorn(); }
-    int64_t GetNextPosition() const { return splitter_->GetNextPosition(); }
+    int64_t GetNextPosition() const {
+        return isUnknown_ && !pieces_.empty() ? pieces_[0].packet.position : splitter_->GetNextPosition();
+    }
 
-    OSType GetCodec() const { return lastPictures_.empty() ? codec_ : lastCodec_; }  // of the next unit
+    OSType GetCodec() const { return lastUnits_.empty() ? codec_ : lastCodec_; }  // of the next unit
     /// How much data so far was of no codec that is known here.
     int64_t GetUnknownBytes() const { return unknownBytes_; }
 
@@ -33,18 +35,22 @@ private:
     };
 
     void Forget();
+    void FollowTables(int32_t newKey);
     void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
     size_t FindStartOfCodec() const;
     OSType FindCodec(size_t first) const;
     void ChangeCodec(OSType codec, size_t first);
-    void EndPictures(size_t foreignBytes);
+    void EndCodec(size_t foreignBytes);
     MPSPacket GetPacket(size_t index) const;
 
+    const OSType firstCodec_;
+    int32_t newKey_ = av::kStreamNone;  // by the tables
+    bool isUnknown_ = false;            // they don't tell the codec: its data must, before they are cut
     OSType codec_;
     std::unique_ptr<AccessUnitSplitter> splitter_;
     int64_t unknownBytes_ = 0;
-    std::deque<AccessUnit> lastPictures_;  // of the codec before
+    std::deque<AccessUnit> lastUnits_;  // of the codec before
     OSType lastCodec_ = 0;
     bool isForeign_ = false;  // the stream went on in a codec that can't be cut
 

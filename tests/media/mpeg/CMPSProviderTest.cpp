@@ -494,6 +494,30 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     }
 }
 
+/// Pure tones in DTS are full of what looks like headers of MPEG audio, and PCM has none to look for.
+TEST(CMPSProvider, AudioIsWholeWhereRecordingsOfTwoCodecsAreJoined) {
+    const ScratchFolder folder;
+    const char* const kPairs[][2] = {{"mp2", "dca"}, {"s302m", "dca"}, {"ac3", "s302m"}, {"s302m", "mp2"}};
+    for (const auto& [first, second] : kPairs) {
+        SCOPED_TRACE(std::string(first) + " " + second);
+        std::vector<uint8_t> joined;
+        std::vector<std::vector<uint8_t>> expected, found;
+        CMPSProvider::Stream audio;
+        for (const char* codec : {first, second, first}) {
+            const std::string path = MakeClip(
+                folder / "part.ts", "-c:v mpeg2video -ac 2 -ar 48000 -strict -2 -c:a " + std::string(codec));
+            const std::vector<uint8_t> part = ReadWholeFile(path);
+            joined.insert(joined.end(), part.begin(), part.end());
+            audio = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info).at(1);
+            for (Unit& unit : ReadUnits(path, {audio})) expected.push_back(std::move(unit.bytes));
+        }
+        WriteWholeFile(folder / "joined.ts", joined);
+        for (Unit& unit : ReadUnits(folder / "joined.ts", {audio})) found.push_back(std::move(unit.bytes));
+        EXPECT_EQ(found.size(), expected.size());
+        EXPECT_TRUE(found == expected);
+    }
+}
+
 TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
     const ScratchFolder folder;
     const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -g 12 -c:a mp2"},
