@@ -48,6 +48,26 @@ at = d.rindex(b'chan'); d[at:at + 10] = b'pcmC' + bytes([0, 0, 0, 0, )" +
            form + "])\"";
 }
 
+/// Behind so many pictures all that the clock says is so much later, and so are the timestamps.
+std::string WithJumpOfClock(int picture, int ticks) {
+    return R"sh(
+ff $film -c:v mpeg2video -bf 2 -g 12 in.ts; edit in.ts "
+pictures, ticks = 0, )sh" +
+           std::to_string(ticks) + R"sh(
+for p in range(0, len(d), 188):
+    hasField, begins = d[p + 3] & 0x20, d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0
+    pictures += begins
+    if pictures <= )sh" +
+           std::to_string(picture) + R"sh(: continue
+    if hasField and d[p + 4] and d[p + 5] & 0x10:
+        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + ticks // 2)
+    pes = p + 4 + (hasField and 1 + d[p + 4])
+    for at in range(pes + 9, pes + 9 + d[pes + 8], 5) if begins else ():
+        low = (d[at + 3] << 8 | d[at + 4]) + ticks * 2
+        high = (d[at + 1] << 8 | d[at + 2]) + (low >> 16) * 2
+        struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh";
+}
+
 std::string WithMasks(const std::string& layout, const std::string& masks) {
     return "ff $V -c:v rawvideo -pix_fmt " + layout +
            " good.avi; cp good.avi in.avi; edit in.avi \""
@@ -251,20 +271,13 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "", "good.mov"},
     {"ClockThatJumpsBeforeABPicture",  // which is shown before the jump all the same
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=7"
-ff $film -vf "settb=1/100,setpts='PTS+gte(N,121)*80'" -fps_mode passthrough -enc_time_base 1/100 -c:v mpeg4 good.mov
-ff $film -c:v mpeg2video -bf 2 -g 12 in.ts; edit in.ts "
-pictures = 0
-for p in range(0, len(d), 188):
-    hasField, begins = d[p + 3] & 0x20, d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0
-    pictures += begins
-    if pictures <= 120: continue
-    if hasField and d[p + 4] and d[p + 5] & 0x10:
-        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 36000)
-    pes = p + 4 + (hasField and 1 + d[p + 4])
-    for at in range(pes + 9, pes + 9 + d[pes + 8], 5) if begins else ():
-        low = (d[at + 3] << 8 | d[at + 4]) + 144000
-        high = (d[at + 1] << 8 | d[at + 2]) + (low >> 16) * 2
-        struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh",
+ff $film -vf "settb=1/100,setpts='PTS+gte(N,121)*80'" -fps_mode passthrough -enc_time_base 1/100 -c:v mpeg4 good.mov)sh" +
+         WithJumpOfClock(120, 72'000),
+     "", "good.mov"},
+    {"ClockThatGoesBackBehindABPicture",  // but is told behind the next one
+     R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=7"
+ff $film -c:v mpeg4 good.mov)sh" +
+         WithJumpOfClock(121, -63'000),
      "", "good.mov"},
     {"H264CutWhereItsOrderGoesBack",  // at a key picture that doesn't begin it anew
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=6"

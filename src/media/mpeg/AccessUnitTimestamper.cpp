@@ -33,6 +33,8 @@ void AccessUnitTimestamper::Restart() {
     promptUnits_ = 0;
     latestTime_ = timeBeforeLatest_ = kNoTime;
     latestShown_ = {};
+    lastTimestamp_ = awaited_ = 0;
+    hasDecodingTimes_ = false;
     slides_ = {};
     held_.clear();
     lastMoment_.clear();
@@ -182,7 +184,26 @@ void AccessUnitTimestamper::PassJump(AccessUnit& unit) {
         unit.pts = unit.dts = 0;
 }
 
+/// The source tells a jump of its clock only behind the first units from there on. Their timestamps would
+/// take them back.
+void AccessUnitTimestamper::AwaitClock(AccessUnit& unit) {
+    constexpr int kMost = 10;  // the clock comes ten times a second
+    const int64_t timestamp = unit.GetTimestamp();
+    if (unit.picture.frameType == 0 || timestamp == 0) return;
+    hasDecodingTimes_ |= unit.dts != 0;
+    const bool goesBack = hasDecodingTimes_ && lastTimestamp_ != 0 &&
+                          GetTimestampStep(lastTimestamp_, timestamp) < 0 && !FindRepeated(unit);
+    if (goesBack && unit.clock.time >= 0 && unit.clock.breaks == clockBreaks_ && awaited_ < kMost) {
+        ++awaited_;
+        unit.pts = unit.dts = 0;
+    } else {
+        awaited_ = 0;
+        lastTimestamp_ = timestamp;
+    }
+}
+
 void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
+    AwaitClock(unit);
     PassJump(unit);
     TimedUnit timed{std::move(unit), streamID_, codec_};
     SetDecodeTime(timed);
@@ -250,10 +271,15 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
 int64_t AccessUnitTimestamper::GetExpectedTime(const AccessUnit& unit) const {
     const int64_t next = std::llround(nextTime_);
     if (clockBreaks_ == unit.clock.breaks) return next;
+    return FindRepeated(unit).value_or(std::max(next, latestTime_));
+}
+
+/// When the same unit was decoded that came a moment ago.
+std::optional<int64_t> AccessUnitTimestamper::FindRepeated(const AccessUnit& unit) const {
     const auto repeated = std::ranges::find_if(lastMoment_, [&](const StampedUnit& last) {
         return last.timestamp == unit.GetTimestamp() && last.contents == HashContents(unit);
     });
-    return repeated != lastMoment_.end() ? repeated->decodeTime : std::max(next, latestTime_);
+    return repeated != lastMoment_.end() ? std::optional(repeated->decodeTime) : std::nullopt;
 }
 
 void AccessUnitTimestamper::Remember(const AccessUnit& unit, int64_t decodeTime) {

@@ -55,12 +55,14 @@ private:
     void Begin(const AccessUnit& stamped);
     bool ConfirmsHeld(const AccessUnit& next) const;
     void AddHeld(bool areTimestampsTrue);
+    void AwaitClock(AccessUnit& unit);
     void PassJump(AccessUnit& unit);
     void AddInTime(AccessUnit unit);
     void FindStartDelay(const AccessUnit& stamped);
     void AddUnstamped(int64_t endTime);
     void SetDecodeTime(TimedUnit& timed);
     int64_t GetExpectedTime(const AccessUnit& unit) const;
+    std::optional<int64_t> FindRepeated(const AccessUnit& unit) const;
     void Remember(const AccessUnit& unit, int64_t decodeTime);
     int64_t GetReordering(int64_t expected) const;
     void SetPresentationTime(TimedUnit& timed);
@@ -97,6 +99,10 @@ private:
         int64_t timestamp = 0;  // 0 unknown
         int32_t order = 0;
     } latestShown_;  // of the pictures so far
+
+    int64_t lastTimestamp_ = 0;  // that didn't go back
+    int awaited_ = 0;            // units since then, without a new clock
+    bool hasDecodingTimes_ = false;
 
     struct StampedUnit {
         int64_t timestamp, decodeTime;
