@@ -56,6 +56,7 @@ bool ProgramFollower::GoHome() {
     for (Stream& stream : streams_) {
         hasChanged |= std::exchange(stream.pid, stream.id) != stream.id;
         hasChanged |= std::exchange(stream.newKey, av::kStreamNone) != av::kStreamNone;
+        stream.isOfUnknownKind = false;
     }
     lastMap_.clear();
     return hasChanged;
@@ -127,6 +128,8 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstProgr
         stream.isNamed = true;
         const av::AVStreamPIDEntry* const first = Find(home.streams, stream.id);
         stream.newKey = first && first->key != entry->key ? entry->key : av::kStreamNone;
+        stream.isOfUnknownKind =
+            first && entry->key == av::kStreamUnspecified && !std::ranges::equal(home.pmt, section);
         free.erase(free.begin() + (entry - free.data()));
     };
     for (Stream& stream : streams_) {
@@ -152,5 +155,5 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstProgr
     isOtherAudio_.reset();
     for (const av::AVStreamPIDEntry& entry : free)
         if (av::IsAudioStreamKey(entry.key)) isOtherAudio_.set(size_t(entry.pid & 0x1FFF));
-    return streams_ != before;
+    return streams_ != before || std::ranges::any_of(streams_, &Stream::isOfUnknownKind);
 }

@@ -18,6 +18,7 @@ public:
         int32_t pid = 0;                   // now; -1 where the program has nothing of its kind
         int32_t newKey = av::kStreamNone;  // of what it is now, when that isn't what it was
         bool isNamed = true;               // by the latest map
+        bool isOfUnknownKind = false;      // by the latest map, which isn't the first
 
         bool operator==(const Stream&) const = default;
     };
@@ -34,8 +35,8 @@ public:
     bool IsOfOtherProgram(int pid) const { return isOfOtherProgram_[size_t(pid)]; }
     /// The programs at the start of the file.
     using FirstPrograms = std::function<std::vector<TransportTables::Program>()>;
-    /// Takes a packet of a table. True when a stream has another PID from now on, is of another kind, or is
-    /// or isn't named any longer.
+    /// Takes a packet of a table. True when a stream has another PID from now on, is of another or an
+    /// unknown kind, or is or isn't named any longer.
     bool Add(const av::TSPacketRef& packet, const FirstPrograms& readFirst);
 
 private:

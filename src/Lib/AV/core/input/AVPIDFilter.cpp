@@ -2,9 +2,12 @@
 
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVStreamFormatTable.h"
+#include "Lib/AV/core/input/AVMoviePacketSourceTS.h"
 #include "Lib/AV/core/input/AVSourceFile.h"
 #include "Lib/AV/ts/PMTStreams.h"
 #include "core/text/Languages.h"
+#include "media/mpeg/StreamDescriber.h"
+#include "media/mpeg/StreamKinds.h"
 
 namespace av {
 namespace {
@@ -84,6 +87,28 @@ public:
 private:
     std::mutex& mutex_;
 };
+
+/// What the data from there on are. None where they are nothing that is known.
+std::optional<int32_t> FindAudioKey(AVMovieDataSource& source, int pid, int64_t position) {
+    constexpr size_t kBlock = 512 << 10;
+    const int64_t end = position + (8 << 20);
+    AVTransportPacketFinder finder;
+    std::vector<uint8_t> bytes;
+    PESReader reader;
+    StreamDescriber describer(pid, StreamDescriber::Kind::kAudio, 0);
+    while (position < end && !describer.IsDone()) {
+        const auto [packets, consumed] = finder.Read(source, position, kBlock, bytes);
+        if (consumed == 0) break;
+        for (const TSPacketRef& packet : packets) {
+            if (packet.GetPID() != pid) continue;
+            if (const std::optional<PESPiece> piece = reader.Add(packet)) describer.Add(MPSPacket{*piece});
+        }
+        position += int64_t(consumed);
+    }
+    describer.Finish();
+    if (!describer.IsDescribed()) return std::nullopt;
+    return AVStreamKindFromCodec(describer.GetAudio().GetFormat());
+}
 
 }  // namespace
 
@@ -178,7 +203,7 @@ void AVPIDFilter::SetPending(AVStreamSlot slot, const AVStreamPIDEntry& entry) {
 }
 
 /// The host's choice stands, but where recordings were joined its streams go on under other PIDs.
-void AVPIDFilter::FollowProgram(const TSPacketRef& packet) {
+void AVPIDFilter::FollowProgram(const TSPacketRef& packet, int64_t position, Lock& lock) {
     const bool isLedByHost = followsProgramMap_ && requestedProgram_ == kNoProgram;
     if (!isLedByHost || !follower_.IsTable(packet.GetPID()) || packet.HasTransportError()) return;
     if (!follower_.Add(packet, [this] { return firstPrograms_.value_or(std::vector<Program>()); })) return;
@@ -189,6 +214,13 @@ void AVPIDFilter::FollowProgram(const TSPacketRef& packet) {
         if (stream == follower_.GetStreams().end()) continue;
         entry.pid = stream->pid;
         if (stream->newKey != kStreamNone && stream->newKey != kStreamUnspecified) entry.key = stream->newKey;
+        if (stream->isOfUnknownKind && slot == kSlotAudio && entry.pid > 0) {
+            const AVStreamPIDEntry choice = hostChoice_[slot];
+            lock.unlock();  // a disk may stand still
+            entry.key = FindAudioKey(source_, entry.pid, position).value_or(entry.key);
+            lock.lock();
+            if (hostChoice_[slot] != choice) continue;
+        }
         pending_[slot] = entry;
     }
     Apply(false);
@@ -270,9 +302,9 @@ void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadReques
     if (!firstPrograms_ && player_.GetStreamSelector() == kNoProgram) ReadStart();
     Lock lock(mutex_);
     for (const TSPacketRef& packet : packets) {
-        FollowProgram(packet);
-        if (packet.GetPID() == kNullPID || packet.IsScrambled() || CollectSections(packet)) continue;
         const int64_t position = request.position + (packet.packet - buffer.bytes.data());
+        FollowProgram(packet, position, lock);
+        if (packet.GetPID() == kNullPID || packet.IsScrambled() || CollectSections(packet)) continue;
         Route(packet, {.position = position, .indexTime = request.indexTime}, buffer.packets);
     }
     Notify(lock);

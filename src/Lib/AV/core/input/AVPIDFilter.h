@@ -49,7 +49,7 @@ private:
     bool Apply(bool force);
     void SetPending(AVStreamSlot slot, const AVStreamPIDEntry& entry);
     void ReadStart();
-    void FollowProgram(const TSPacketRef& packet);
+    void FollowProgram(const TSPacketRef& packet, int64_t position, Lock& lock);
     AVStreamPIDEntry Choose(AVStreamSlot slot) const;
     void ChooseAll(std::span<const AVStreamSlot> slots, int32_t tableVersion);
     void FillLanguage(AVStreamPIDEntry& entry) const;
