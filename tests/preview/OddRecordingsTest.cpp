@@ -360,6 +360,17 @@ auto Append(const std::string& coding) {
     };
 }
 
+/// As a tool does that copies the rest and leaves no trace in stamps and counters.
+auto CutOut(const std::string& from, const std::string& to) {
+    return [=](std::vector<uint8_t>& bytes) {
+        const ScratchFolder folder;
+        WriteWholeFile(folder / "a.ts", bytes);
+        const std::string list = "file a.ts\noutpoint " + from + "\nfile a.ts\ninpoint " + to + "\n";
+        WriteWholeFile(folder / "list", std::vector<uint8_t>(list.begin(), list.end()));
+        bytes = MakeRecording("-f concat -i " + Quoted(folder / "list"), "-c copy");
+    };
+}
+
 /// At first its tables name no video.
 void BeginAsRadio(std::vector<uint8_t>& bytes) {
     const auto radio = MakeRecording("-f lavfi -i sine=r=48000:d=5", "-c:a mp2 -streamid 0:257");
@@ -591,6 +602,11 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "aKeyPictureIsLost", .coding = kMPEG2, .change = LosePictures(22, 23)},
         Oddity{.name = "aGroupIsLost", .coding = kMPEG2, .change = LosePictures(20, 32)},
         Oddity{.name = "aGroupOfH264IsLost", .coding = kH264, .change = LosePictures(22, 34)},
+        Oddity{.name = "groupsOfH264WereCutOut",
+               .coding = kOpenGroups,
+               .changeBytes = CutOut("1.75", "2.4"),
+               .pictures = 70,
+               .frames = 100},
         Oddity{.name = "videoIsStampedAMinuteLater", .coding = kMPEG2, .change = ShiftStamps(0x100, 70)},
         Oddity{.name = "soundIsStampedAnHourLater", .coding = kH264, .change = ShiftStamps(0x101, 3600)},
         Oddity{.name = "aRecorderKnowsTheStreamsOfStampsThatLieApart",

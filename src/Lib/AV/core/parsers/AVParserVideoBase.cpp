@@ -28,6 +28,7 @@ void AVParserVideoBase::ResetState() {
     unitOffset_.reset();
     current_ = {};
     lostKeys_.Restart();
+    latestCount_ = INT64_MIN;
     next_ = {};
 }
 
@@ -121,8 +122,11 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
                        .lacksKey = followsGap && (gap.isOutOfStep || (lacksPictures && !isKey)),
                        .lacksReference = followsGap && gap.isDoubtful});
     if (place == LostKeyPictures::Place::kHidden) frame->SetSeekRole(AVSeekRole::PassedOver);
-    // The decoder begins anew where pictures are missing.
-    const bool beginsAnew = place == LostKeyPictures::Place::kBeginsAnew || (isKey && lacksPictures);
+    // The decoder begins anew where pictures are missing. It would take those of another piece for old ones.
+    const bool isOtherPiece = isKey && order.count < latestCount_;
+    latestCount_ = isKey ? order.count : std::max(latestCount_, order.count);
+    const bool beginsAnew =
+        place == LostKeyPictures::Place::kBeginsAnew || (isKey && lacksPictures) || isOtherPiece;
     frame->SetFlags((isKey ? AVFrame::kSequenceStart : 0u) | (beginsAnew ? AVFrame::kDiscontinuity : 0u));
     // Behind the zero that may precede the start code, in the packet before.
     frame->SetIndexTime(GetIndexTime(headers.sequenceOffset.value_or(*headers.offset) + 1));

@@ -64,6 +64,7 @@ private:
     bool lacksHeaders_ = false;  // the current picture
     LostKeyPictures lostKeys_;
     double decodedSeconds_ = 0;             // of all pictures so far
+    int64_t latestCount_ = INT64_MIN;       // of showing, up to the last picture
     std::vector<uint8_t> sequenceHeaders_;  // the last ones, up to their picture
     struct Headers {
         std::optional<int64_t> offset, sequenceOffset;
