@@ -380,10 +380,10 @@ const Case kCases[] = {
     {"TransportStreamThatIsFalselyMarkedAsScrambled",
      "ff $V $A in.ts; edit in.ts \"for p in range(0, len(d), 188):\n    if d[p + 1] & 1: d[p + 3] |= 128\"",
      0, ""},
-    {"ProgramStreamWithOtherAudio",
+    {"ProgramStreamThatChangesItsAudio",
      "ff $V $A -t 2 -f vob -q 2 -c:a mp2 a.vob; ff $V $A -f vob -q 2 -c:a ac3 -b:a 448k b.vob 2>log; "
      "cat a.vob b.vob >in.vob",
-     0, "^[^\n]*: Only 2.0 of the (4.9|5.0) seconds of sound"},
+     0, ""},
     {"ProgramStreamWithAnotherTrackInThePauses",
      "ff $V $A $A -map 0 -map 1 -map 2 -c:a dca -strict -2 -b:a 1509k "
      "-filter:a:0 'aselect=between(t\\,1.3\\,1.5)+gt(t\\,2.9)' in.vob",

@@ -539,6 +539,21 @@ TEST(MovedTimestamps, PlayOnBehindASeek) {
     EXPECT_GT(std::ranges::count_if(numbers, [](int number) { return number >= kSought; }), 45);
 }
 
+/// Nothing was read of what lies before.
+TEST(JoinedProgramStreams, HaveSoundBehindASeekIntoTheSecond) {
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const std::string path = folder / "a.mpg";
+    RunFFmpeg(NumberedInputs(5, "25", "320x240") + " -c:v mpeg2video -g 12 -c:a ac3 -f dvd " + Quoted(path));
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    Append(kProgramStream)(bytes);
+    WriteWholeFile(path, bytes);
+    PlayerRig player{IndexedClip(path)};
+    player.Seek(5 * kTicksPerSecond + kTicksPerSecond / 2);
+    player.PlayToEnd();
+    EXPECT_FALSE(player.screen->GetBeeps().empty());
+}
+
 /// Broadcasters send 16 more bytes with each packet, which mend errors.
 void AddParity(std::vector<uint8_t>& bytes) {
     std::vector<uint8_t> wide;
@@ -704,6 +719,17 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "noTableNamesDTSAndTheTrueHDThatFollows",
                .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -strict -2 -c:a dca",
                .changeBytes = Append("-c:v mpeg2video -g 12 -bf 2 -q:v 8 -strict -2 -c:a truehd"),
+               .pictures = 2 * kFrames},
+        Oddity{.name = "mpegAudioFollowsDTSInAProgramStream",
+               .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -strict -2 -c:a dca "
+                         "-ar 48000 -f dvd",
+               .changeBytes = Append(kProgramStream),
+               .extension = "mpg",
+               .pictures = 2 * kFrames},
+        Oddity{.name = "dolbyDigitalFollowsMPEGAudioInAProgramStream",
+               .coding = kProgramStream,
+               .changeBytes = Append("-c:v mpeg2video -g 12 -bf 2 -q:v 8 -c:a ac3 -f dvd"),
+               .extension = "mpg",
                .pictures = 2 * kFrames},
         Oddity{.name = "hevcFollowsMPEG2",
                .coding = kMPEG2,

@@ -68,6 +68,8 @@ void CMPSDemuxer::Seek(int64_t position) {
     for (PIDState& state : states_) state.reader.Jump();
     repair_.Jump();
     if (layout_ != Layout::kProgramStream) return;
+    soundFollower_.Jump(position);
+    SetStandIn(-1);
     // What lies before the next pack belongs to packets whose beginning is not read.
     while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(4);
@@ -119,6 +121,10 @@ void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
     for (const int32_t id : streamIDs)
         if (id >= 0 && size_t(id) < states_.size()) states_[size_t(id)].selected = true;
     follower_.Choose(streamIDs);
+    const auto audio = std::ranges::find_if(streamIDs, SoundFollower::IsAudio);
+    const bool isOnly = std::ranges::count_if(streamIDs, SoundFollower::IsAudio) == 1;
+    soundFollower_.Choose(isOnly ? *audio : -1);
+    standIn_ = -1;
 }
 
 bool CMPSDemuxer::IsSelected(int32_t streamID) const {
@@ -367,6 +373,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     WatchRanges();
     if (bytes.size() < 14) return;
     WatchClock(ReadPackClock(bytes), false);
+    soundFollower_.NoteClock(clock_.time);
     if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;
 }
 
@@ -375,21 +382,41 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     if (!HasPESHeader(streamID)) return false;
     contentEnd_ = windowPosition_;
     WatchSound(streamID);
-    if (streamID >= 0xC0 && streamID <= 0xDF) WatchAudio(streamID, bytes.size());
+    if (SoundFollower::IsAudio(streamID)) WatchAudio(streamID, bytes.size());
     if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;
     const std::optional<ProgramPacketReader::Piece> piece = packetReader_.Read(bytes);
     scrambledPackets_ += packetReader_.IsScrambled();
     if (!piece) return false;
     const int32_t id = piece->streamID;
-    if (id >= 0x180 && id <= 0x1CF) WatchAudio(id, piece->payload.size());
+    if (id >= 0x100 && SoundFollower::IsAudio(id)) WatchAudio(id, piece->payload.size());
     if (!IsSelected(id)) return false;
     static_cast<PESPiece&>(packet) = *piece;
-    packet.streamID = id;
+    packet.streamID = GetStreamID(id);
+    packet.newKey = states_[size_t(id)].newKey;
+    packet.isKeyOfPacket = true;
     if (!packet.IsVideo()) packet.losses = passedRanges_;  // whose last pictures are whole
     return true;
 }
 
+void CMPSDemuxer::FollowSound(int32_t streamID) {
+    const int32_t standIn = soundFollower_.Follow(streamID, packPosition_, file_);
+    if (standIn != standIn_) SetStandIn(standIn);
+}
+
+void CMPSDemuxer::SetStandIn(int32_t streamID) {
+    if (standIn_ >= 0) states_[size_t(standIn_)].selected = false;
+    standIn_ = streamID;
+    if (streamID < 0) return;
+    PIDState& state = states_[size_t(streamID)];
+    state.selected = true;
+    state.streamID = soundFollower_.GetChosen();
+    state.newKey = streamID < 0x100
+                       ? int32_t(av::kStreamMPEGAudio)
+                       : AVStreamKindFromCodec(GetSubstreamCodec(uint8_t(streamID), isHighRate_));
+}
+
 void CMPSDemuxer::WatchAudio(int32_t streamID, size_t length) {
+    FollowSound(streamID);
     constexpr size_t kLong = 128 << 10;  // some seconds
     if (IsSelected(streamID)) {
         // Tracks that lie side by side take turns. Such a one goes on where the chosen one pauses.

@@ -6,6 +6,7 @@
 #include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/ProgramFollower.h"
 #include "media/mpeg/ProgramPacketReader.h"
+#include "media/mpeg/SoundFollower.h"
 #include "media/mpeg/TimestampRepair.h"
 
 #include <algorithm>
@@ -29,8 +30,10 @@ struct MPSPacket : PESPiece {
     int32_t streamID = 0;  // PID; program streams: PES stream id, or 0x100 + sub-stream id
     int64_t position = 0;  // of the pack or packet in the presented stream
     SourceClock clock{};
-    /// What the stream is by a transport stream's tables, where it has begun as something else.
+    /// What the stream is by a transport stream's tables or a program stream's ids, where it has begun as
+    /// something else.
     int32_t newKey = av::kStreamNone;
+    bool isKeyOfPacket = false;  // tables may come behind the first packets
 };
 
 /// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
@@ -92,6 +95,9 @@ public:
     int64_t GetOtherAudioBytes() const { return otherAudioBytes_; }
     /// How many bytes of the program's other audio came at most between two packets of the chosen one.
     int64_t GetMostPassedAudio() const { return mostPassedAudio_; }
+    /// The program stream's tracks that went on in place of the only chosen one, where recordings were
+    /// joined.
+    const std::set<int32_t>& GetStandIns() const { return soundFollower_.GetStandIns(); }
     /// Where the last packet ended, read so far, that is neither padding nor a table, nor of a recording of
     /// another program.
     int64_t GetContentEnd() const {
@@ -124,6 +130,8 @@ private:
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
     void ReadPackHeader(std::span<const uint8_t> bytes);
+    void FollowSound(int32_t streamID);
+    void SetStandIn(int32_t streamID);
     void WatchAudio(int32_t streamID, size_t length);
     void PassAudio(size_t length);
     bool TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet);
@@ -148,6 +156,8 @@ private:
     std::vector<PIDState> states_;  // by stream id
     ProgramPacketReader packetReader_;
     ProgramFollower follower_;
+    SoundFollower soundFollower_;
+    int32_t standIn_ = -1;  // for the chosen audio
     TimestampRepair repair_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;

@@ -78,6 +78,7 @@ private:
     void NoteRefusedAudio(const TransportTables::Program& program);
     void ReadTransportLanguages(const TransportTables::Program& program);
     void AnalyzeProgramStream();
+    void LeaveOutStandIns();
     std::optional<DVDTitleSet> FindTitleSet() const;
     void FindLateSubtitles();
     void ReadTitleSet();
@@ -570,6 +571,7 @@ void Analyzer::AnalyzeProgramStream() {
     info_.container = header[4] >> 6 == 1 ? FourCC("m2s ") : FourCC("m1s ");
     discovers_ = true;
     Describe(kWithoutTable);
+    LeaveOutStandIns();
     FindLateAudio();
     FindLateSubtitles();
     std::sort(describers_.begin(), describers_.end(),
@@ -577,6 +579,22 @@ void Analyzer::AnalyzeProgramStream() {
     TakeDescriptions();
     ReadTitleSet();
     MeasureTime();
+}
+
+/// Where recordings were joined, the sound that comes first goes on with that of the next one. A disc's
+/// tables know its tracks.
+void Analyzer::LeaveOutStandIns() {
+    const auto isAudio = [](const auto& describer) { return describer->GetKind() == Kind::kAudio; };
+    const auto first = std::ranges::find_if(describers_, isAudio);
+    if (std::ranges::count_if(describers_, isAudio) < 2 || FindTitleSet()) return;
+    const int32_t id = (*first)->GetStreamID();
+    CMPSDemuxer demuxer(demuxer_.GetFile());
+    demuxer.SelectStreams({&id, 1});
+    demuxer.SetEnd(demuxer_.GetPosition());
+    for (MPSPacket packet; demuxer.ReadNextPacket(packet);) continue;
+    std::erase_if(describers_, [&](const auto& describer) {
+        return demuxer.GetStandIns().contains(describer->GetStreamID());
+    });
 }
 
 std::optional<DVDTitleSet> Analyzer::FindTitleSet() const {

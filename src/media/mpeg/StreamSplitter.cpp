@@ -38,7 +38,7 @@ StreamSplitter::StreamSplitter(OSType codec)
 }
 
 void StreamSplitter::Add(const MPSPacket& packet) {
-    if (packet.newKey != newKey_) FollowTables(packet.newKey);
+    if (packet.newKey != newKey_) FollowTables(packet);
     if (packet.startsUnit) FollowSequence(packet);
     if (isForeign_) {
         unknownBytes_ += int64_t(packet.payload.size());
@@ -58,8 +58,8 @@ void StreamSplitter::Add(const MPSPacket& packet) {
 
 /// Audio can look like frames of another codec for long: pure tones in DTS are full of headers of MPEG audio.
 /// And PCM looks like nothing at all. Where the tables are wrong, the data tell it later.
-void StreamSplitter::FollowTables(int32_t newKey) {
-    newKey_ = newKey;
+void StreamSplitter::FollowTables(const MPSPacket& packet) {
+    const int32_t newKey = newKey_ = packet.newKey;
     if (!IsAudioCodec(codec_)) return;
     const OSType told = newKey == av::kStreamNone ? firstCodec_ : CodecFromAVStreamKind(newKey);
     const OSType codec = IsAudioCodec(told) ? told : codec_;
@@ -71,7 +71,7 @@ void StreamSplitter::FollowTables(int32_t newKey) {
     }
     if (isUnknown_) return;
     // The table may come behind the first packets. PCM would take the old codec's for its own.
-    ChangeCodec(codec, IsLPCMKind(codec) ? pieces_.size() : 0);
+    ChangeCodec(codec, packet.isKeyOfPacket || IsLPCMKind(codec) ? pieces_.size() : 0);
     Forget();
 }
 

@@ -35,7 +35,7 @@ private:
     };
 
     void Forget();
-    void FollowTables(int32_t newKey);
+    void FollowTables(const MPSPacket& packet);
     void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
     size_t FindStartOfCodec() const;

@@ -497,24 +497,50 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
 /// Pure tones in DTS are full of what looks like headers of MPEG audio, and PCM has none to look for.
 TEST(CMPSProvider, AudioIsWholeWhereRecordingsOfTwoCodecsAreJoined) {
     const ScratchFolder folder;
-    const char* const kPairs[][2] = {{"mp2", "dca"}, {"s302m", "dca"}, {"ac3", "s302m"}, {"s302m", "mp2"}};
-    for (const auto& [first, second] : kPairs) {
-        SCOPED_TRACE(std::string(first) + " " + second);
+    const char* const kJoins[][3] = {{"ts", "mp2", "dca"},   {"ts", "s302m", "dca"}, {"ts", "ac3", "s302m"},
+                                     {"ts", "s302m", "mp2"}, {"vob", "mp2", "ac3"},  {"vob", "ac3", "mp2"}};
+    for (const auto& [extension, first, second] : kJoins) {
+        SCOPED_TRACE(std::string(extension) + " " + first + " " + second);
         std::vector<uint8_t> joined;
         std::vector<std::vector<uint8_t>> expected, found;
         CMPSProvider::Stream audio;
         for (const char* codec : {first, second, first}) {
-            const std::string path = MakeClip(
-                folder / "part.ts", "-c:v mpeg2video -ac 2 -ar 48000 -strict -2 -c:a " + std::string(codec));
+            const std::string path =
+                MakeClip(folder / "part." + extension,
+                         "-c:v mpeg2video -ac 2 -ar 48000 -strict -2 -c:a " + std::string(codec));
             const std::vector<uint8_t> part = ReadWholeFile(path);
             joined.insert(joined.end(), part.begin(), part.end());
             audio = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info).at(1);
             for (Unit& unit : ReadUnits(path, {audio})) expected.push_back(std::move(unit.bytes));
         }
-        WriteWholeFile(folder / "joined.ts", joined);
-        for (Unit& unit : ReadUnits(folder / "joined.ts", {audio})) found.push_back(std::move(unit.bytes));
+        const std::string path = folder / "joined." + extension;
+        WriteWholeFile(path, joined);
+        for (Unit& unit : ReadUnits(path, {audio})) found.push_back(std::move(unit.bytes));
         EXPECT_EQ(found.size(), expected.size());
         EXPECT_TRUE(found == expected);
+        EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(path)).info.audio.size(), 1u);
+    }
+}
+
+/// One that another track has had beside it stays silent where it pauses.
+TEST(CMPSProvider, TracksOfAProgramStreamStayApart) {
+    const ScratchFolder folder;
+    const std::string video = "-c:v mpeg2video -ar 48000 ";
+    const std::string both =
+        MakeClip(folder / "both.vob", video + "-map 0 -map 1 -map 1 -c:a:0 mp2 -c:a:1 ac3");
+    const std::string one = MakeClip(folder / "one.vob", video + "-c:a ac3"),
+                      other = MakeClip(folder / "other.vob", video + "-c:a mp2");
+    const std::vector<CMPSProvider::Stream> tracks = AllStreams(AnalyzeMPEGStreams(TFSSpec(both)).info);
+    ASSERT_EQ(tracks.size(), 3u);
+    const auto count = [](const std::string& path, const CMPSProvider::Stream& track) {
+        return ReadUnits(path, {track}).size();
+    };
+    const std::string joined = folder / "joined.vob";
+    for (const auto& [first, second] : {std::pair(both, one), std::pair(other, both)}) {
+        RunCommand("cat " + Quoted(first) + " " + Quoted(second) + " > " + Quoted(joined));
+        EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(joined)).info.audio.size(), 2u);
+        for (size_t i = 1; i < tracks.size(); ++i)
+            EXPECT_EQ(count(joined, tracks[i]), count(first, tracks[i]) + count(second, tracks[i]));
     }
 }
 

@@ -38,7 +38,10 @@ AVMoviePacketSourcePS::AVMoviePacketSourcePS(AVMovieDataSource& dataSource, AVIn
 size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMoviePacketBuffer& buffer) {
     buffer.packets.clear();
     if (!repair_) MeasureTimestamps();
-    if (nextPosition_ != request.position) repair_->Jump();
+    if (nextPosition_ != request.position) {
+        repair_->Jump();
+        soundFollower_.Jump(request.position);
+    }
     size_t consumed = 0;
     for (const size_t slack : {kUsualPacketSize, kMaxPacketSize}) {
         const size_t wanted = request.length + slack;
@@ -98,7 +101,10 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
 }
 
 void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
-    if (const int64_t clock = ReadPackClock(bytes); clock >= 0) repair_->NoteClock(clock);
+    if (const int64_t clock = ReadPackClock(bytes); clock >= 0) {
+        repair_->NoteClock(clock);
+        soundFollower_.NoteClock(clock);
+    }
     if (bytes.size() < kPackHeaderSize || bytes[4] >> 6 != 1) return;
     const uint32_t muxRate = ByteReader(bytes).At(10).BE24() >> 2;
     hasDVDRate_ |= muxRate == kDVDMuxRate;
@@ -118,7 +124,9 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     const int32_t kind = stream->slot == kSlotVideo   ? kKindVideo
                          : stream->slot == kSlotAudio ? kKindAudio
                                                       : kKindVBI;
-    if (!(streamKinds_ & kind) || !streams_.Offer(stream->slot, piece->streamID, stream->key)) return;
+    if (!(streamKinds_ & kind)) return;
+    const bool standsIn = stream->slot == kSlotAudio && StandsIn(piece->streamID, record.position);
+    if (!standsIn && !streams_.Offer(stream->slot, piece->streamID, stream->key)) return;
 
     const AVStreamFormatRow* row = AVStreamFormatTable::GetRow(stream->key);
     record.kind = row ? row->formatIndex : kFeedDVDSubpicture;
@@ -131,6 +139,14 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     const int32_t last = std::exchange(lastIdentifiers_[stream->slot], piece->streamID);
     if (last != 0 && last != piece->streamID) record.flags |= AVFeedPacket::kDiscontinuity;
     records.push_back(record);
+}
+
+/// For the chosen sound, which has another id in the recording that was joined here.
+bool AVMoviePacketSourcePS::StandsIn(int32_t streamID, int64_t position) {
+    if (!player_) return false;
+    const int32_t chosen = streams_.GetStream(kSlotAudio).pid;
+    if (chosen != soundFollower_.GetChosen()) soundFollower_.Choose(chosen);
+    return soundFollower_.Follow(streamID, position, std::make_shared<AVSourceFile>(dataSource_)) == streamID;
 }
 
 /// An estimated index knows the time better from a time stamp than from a position.
