@@ -568,6 +568,9 @@ INSTANTIATE_TEST_SUITE_P(
     All, OddRecordings,
     testing::Values(
         Oddity{.name = "healthy", .coding = kMPEG2}, Oddity{.name = "healthyH264", .coding = kH264},
+        Oddity{.name = "headersOfH264ComeWithEachPicture",
+               .coding = "-c:v libx264 -preset veryfast -g 25 -bf 2 -crf 30 -pix_fmt yuv420p -c:a mp2 "
+                         "-flags:v +global_header -bsf:v dump_extra=freq=all"},
         Oddity{.name = "countersAreZero",
                .coding = kMPEG2,
                .change = [](Stream& stream) { SetCounters(stream, [](int, bool) { return 0; }); }},

@@ -123,8 +123,9 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
                        .lacksReference = followsGap && gap.isDoubtful});
     if (place == LostKeyPictures::Place::kHidden) frame->SetSeekRole(AVSeekRole::PassedOver);
     // The decoder begins anew where pictures are missing. It would take those of another piece for old ones.
-    const bool isOtherPiece = isKey && order.count < latestCount_;
-    latestCount_ = isKey ? order.count : std::max(latestCount_, order.count);
+    const bool beginsGroup = isKey && frame->GetPictureType() == kPictureI;
+    const bool isOtherPiece = beginsGroup && order.count < latestCount_;
+    latestCount_ = beginsGroup ? order.count : std::max(latestCount_, order.count);
     const bool beginsAnew =
         place == LostKeyPictures::Place::kBeginsAnew || (isKey && lacksPictures) || isOtherPiece;
     frame->SetFlags((isKey ? AVFrame::kSequenceStart : 0u) | (beginsAnew ? AVFrame::kDiscontinuity : 0u));
