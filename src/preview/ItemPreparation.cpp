@@ -1,7 +1,7 @@
 #include "preview/ItemPreparation.h"
 
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
-#include "conversion/items/SourceAdder.h"
+#include "conversion/items/SourcesNotAdded.h"
 #include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"

@@ -443,9 +443,9 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     adder.diskPatience = 2;
     SourceAdder::Rows added;
     EXPECT_NE(adder.AddFiles(adder.FindReachable(files), added), noErr);
-    EXPECT_EQ(added.size(), 1u) << adder.ComposeMessages()[0].explanation.GetUTF8CString();
-    ASSERT_EQ(adder.ComposeMessages().size(), 1u);
-    EXPECT_THAT(adder.ComposeMessages()[0].explanation.GetUTF8CString(),
+    EXPECT_EQ(added.size(), 1u) << ComposeMessages(adder.GetNotAdded())[0].explanation.GetUTF8CString();
+    ASSERT_EQ(ComposeMessages(adder.GetNotAdded()).size(), 1u);
+    EXPECT_THAT(ComposeMessages(adder.GetNotAdded())[0].explanation.GetUTF8CString(),
                 testing::HasSubstr("disk doesn’t answer"));
 
     // Nobody waits for it anew.

@@ -113,7 +113,7 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     FitWindowToRows(kMayGrow);
     if (thrown != noErr) ThrowLException(thrown);
 
-    for (const AddingMessage& text : adder.ComposeMessages()) {
+    for (const AddingMessage& text : ComposeMessages(adder.GetNotAdded())) {
         if (showsMessages)
             ShowAddingMessage(text);
         else if (text.reason == SourceNotAdded::kUndecodableAudio && isFromCamera)

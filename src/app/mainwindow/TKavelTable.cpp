@@ -1,7 +1,7 @@
 #include "app/mainwindow/TKavelTable.h"
 
 #include "app/shell/OVCarbonSafeWindow.h"
-#include "conversion/items/SourceAdder.h"
+#include "conversion/items/SourcesNotAdded.h"
 #include "core/Texts.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/SourceScanner.h"

@@ -449,8 +449,7 @@ int Main(const Options& options) {
     SourceAdder::Rows rows;
     bool all = adder.AddFiles(adder.FindReachable(files), rows) == noErr &&
                files.size() == options.files.size() && !platform::IsTerminationRequested();
-    for (const SourceNotAdded& entry : adder.GetNotAdded())
-        PrintAbout(entry.source, SourceAdder::Describe(entry));
+    for (const SourceNotAdded& entry : adder.GetNotAdded()) PrintAbout(entry.source, Describe(entry));
 
     std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
         for (const auto& item : row->GetAssets()) {

@@ -1,13 +1,10 @@
 #include "conversion/items/SourceAdder.h"
 
-#include "conversion/items/SourceDescriptions.h"
 #include "core/ASCII.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
-#include "core/Texts.h"
 #include "core/threads/BackgroundWork.h"
 #include "core/threads/LXThread.h"
-#include "import/FormatNames.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/MPEGAnalysis.h"
@@ -24,7 +21,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <filesystem>
 #include <limits>
 #include <set>
 #include <utility>
@@ -158,144 +154,7 @@ bool IsOfDisc(const TFSSpec& source) {
             source.GetParentFSRef().GetName().Compare("STREAM", TCFString::kIgnoreCase) == 0);
 }
 
-/// The names of the formats, each once.
-template <class NameOf>
-TCFString JoinCodecNames(const std::vector<const SourceNotAdded*>& entries, const NameOf& nameOf) {
-    std::vector<TCFString> names;
-    for (const SourceNotAdded* entry : entries) {
-        for (OSType codec : entry->codecs) {
-            const TCFString name = nameOf(*entry, codec);
-            if (std::ranges::count(names, name) == 0) names.push_back(name);
-        }
-    }
-    TCFString joined;
-    for (const TCFString& name : names) joined += (joined.IsEmpty() ? "" : ", ") + name;
-    return joined;
-}
-
-TCFString JoinAudioFormatNames(const std::vector<const SourceNotAdded*>& entries) {
-    return JoinCodecNames(entries,
-                          [](const SourceNotAdded&, OSType codec) { return CopyAudioFormatName(codec); });
-}
-
-/// "VP9 in Matroska": in another kind of file the same pictures may be readable.
-TCFString NameRefusedPictures(const SourceNotAdded& entry, OSType codec) {
-    const std::string extension = std::filesystem::path(entry.source.GetNameBytes()).extension().string();
-    const TCFString ending =
-        TCFString::FromDamagedUTF8(extension.substr(std::min<size_t>(extension.size(), 1))).ToUpper();
-    const TCFString kind = ending == "MKV" ? "Matroska" : ending == "WEBM" ? "WebM" : ending;
-    const TCFString name = CopyVideoCodecName(codec);
-    return kind.IsEmpty() ? name : name + " in " + kind;
-}
-
-/// Where the message can't say it, since others were left out for other reasons.
-TCFString NameRefusedFormats(const SourceNotAdded& entry) {
-    if (entry.reason == SourceNotAdded::kNoVideoDecoder) return JoinCodecNames({&entry}, NameRefusedPictures);
-    return entry.reason == SourceNotAdded::kNoAudioDecoder ? JoinAudioFormatNames({&entry}) : TCFString();
-}
-
-/// The text about one source takes its name, the text about several their number.
-TCFString OneOrMany(const std::vector<const SourceNotAdded*>& entries, TextID oneText, TextID manyText,
-                    const TCFString& more = {}) {
-    if (entries.size() == 1) {
-        return GetText(oneText, entries[0]->source.GetDisplayName(), more);
-    }
-    return GetText(manyText, TCFString::Format("%d", entries.size()), more);
-}
-
-/// What the person reads about sources that were left out, or lost their audio, for one reason.
-AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
-                             const std::vector<const SourceNotAdded*>& entries) {
-    const auto needsComponent = [&](TextID component) {
-        return AddingMessage{GetText(texts::kDecoderMissing, GetText(component)),
-                             OneOrMany(entries, texts::kDecoderMissingOne, texts::kDecoderMissingMany)};
-    };
-    switch (reason) {
-        case SourceNotAdded::kUnrecognised:
-            return {OneOrMany(entries, texts::kUnreadableOne, texts::kUnreadableMany), {}};
-        case SourceNotAdded::kIncomplete:
-            return {OneOrMany(entries, texts::kIncompleteOne, texts::kIncompleteMany),
-                    GetText(texts::kIncompleteAdvice)};
-        case SourceNotAdded::kRefused:
-            return {OneOrMany(entries, texts::kProtectedOne, texts::kProtectedMany), {}};
-        case SourceNotAdded::kNeedsMPEG2:
-            return needsComponent(texts::kMPEG2DecoderName);
-        case SourceNotAdded::kNeedsASF:
-            return needsComponent(texts::kASFDecoderName);
-        case SourceNotAdded::kNoVideoDecoder:
-            return {OneOrMany(entries, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany,
-                              JoinCodecNames(entries, NameRefusedPictures)),
-                    {}};
-        case SourceNotAdded::kNoAudioDecoder:
-            return {OneOrMany(entries, texts::kRefusedAudioOne, texts::kRefusedAudioMany,
-                              JoinAudioFormatNames(entries)),
-                    {}};
-        case SourceNotAdded::kCannotOpen: {
-            const TCFString reason = ExplainOpeningError(entries[0]->status);
-            return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
-                    reason.IsEmpty()
-                        ? GetText(texts::kUnexpectedError, TCFString::Format("%d", entries[0]->status))
-                        : reason};
-        }
-        case SourceNotAdded::kForeignData:
-            return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),
-                    GetText(texts::kForeignDataAdvice)};
-        case SourceNotAdded::kUnreadableTitles:
-            return {OneOrMany(entries, texts::kUnreadableTitlesOne, texts::kUnreadableTitlesMany,
-                              TCFString::Format("%d", entries[0]->titles)),
-                    GetText(texts::kUnreadableTitlesAdvice)};
-        case SourceNotAdded::kSetAside:
-            return {GetText(texts::kNoFilmsFound),
-                    OneOrMany(entries, texts::kNoFilmsInFolderOne, texts::kNoFilmsInFolderMany)};
-        case SourceNotAdded::kTooShort:
-            return {OneOrMany(entries, texts::kTooShortOne, texts::kTooShortMany),
-                    GetText(texts::kTooShortAdvice)};
-        case SourceNotAdded::kShortTitles:
-            return {OneOrMany(entries, texts::kShortTitlesOne, texts::kShortTitlesMany),
-                    GetText(texts::kShortTitlesAdvice)};
-        case SourceNotAdded::kTooMany:
-            return {GetText(texts::kTooManyFilms, entries[0]->source.GetDisplayName()),
-                    GetText(texts::kTooManyFilmsAdvice)};
-        case SourceNotAdded::kUndecodableAudio:
-            return {OneOrMany(entries, texts::kNoAudioDecoderOne, texts::kNoAudioDecoderMany,
-                              JoinAudioFormatNames(entries)),
-                    GetText(texts::kNoAudioDecoderAdvice)};
-        case SourceNotAdded::kBeyondUploadLimits:
-            return DescribeBeyondUploadLimits(entries.size());
-    }
-    return {};
-}
-
-constexpr SourceNotAdded::Reason kFailures[] = {
-    SourceNotAdded::kUnrecognised,    SourceNotAdded::kRefused,        SourceNotAdded::kNeedsMPEG2,
-    SourceNotAdded::kNeedsASF,        SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder,
-    SourceNotAdded::kCannotOpen,      SourceNotAdded::kForeignData,    SourceNotAdded::kIncomplete,
-    SourceNotAdded::kUnreadableTitles};
-
 }  // namespace
-
-TCFString ExplainOpeningError(OSStatus status) {
-    switch (status) {
-        case kErrAccessDenied:
-            return GetText(texts::kMayNotRead);
-        case kErrNotFound:
-            return GetText(texts::kSourceGone);
-        case kErrNoSuchVolume:
-            return GetText(texts::kDiskSilent);
-        case kErrRead:
-            return GetText(texts::kReadFailed);
-        case kErrNoMemory:
-            return GetText(texts::kTooLittleMemory);
-        default:
-            return {};
-    }
-}
-
-AddingMessage DescribeBeyondUploadLimits(size_t count) {
-    return {count == 1 ? GetText(texts::kBeyondServiceLimitsOne)
-                       : GetText(texts::kBeyondServiceLimitsMany, TCFString::Format("%d", count)),
-            GetText(texts::kBeyondServiceLimitsAdvice)};
-}
 
 /// For the files of one source. To close them may take another disk as long as to open them.
 static std::shared_ptr<platform::FileMemory> MakeFileMemory(const TFSSpec& source) {
@@ -454,7 +313,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
         for (const TFSSpec& location : locations) notAdded_.push_back({location, SourceNotAdded::kSetAside});
     }
-    return GetResult();
+    return GetAddingStatus(notAdded_);
 }
 
 bool SourceAdder::IsCancelled() {
@@ -661,86 +520,12 @@ void SourceAdder::NoteMissedTitle(const TFSSpec& titles, const TFSSpec& missed) 
 }
 
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
-    SourceNotAdded entry{source, SourceNotAdded::kUnrecognised, status};
-    constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied,     kErrNotFound, kErrNoSuchVolume,
-                                           kErrTooManyOpenFiles, kErrRead,     kErrBusy,
-                                           kErrNoMemory};
-    if (status == kErrSourceProtected) {
-        entry.reason = SourceNotAdded::kRefused;
-    } else if (std::ranges::count(kOpeningErrors, status)) {
-        entry.reason = SourceNotAdded::kCannotOpen;
-    } else if (status == kErrForeignData) {
-        entry.reason = SourceNotAdded::kForeignData;
-    } else if ((status == kErrNoVideoDecoder || status == kErrNoUsableStream) && item &&
-               item->GetVideoCodec() != 0) {
-        entry.reason = SourceNotAdded::kNoVideoDecoder;
-        entry.codecs = {item->GetVideoCodec()};
-    } else if (item && !item->GetUndecodableAudioFormats().empty()) {
-        entry.reason = SourceNotAdded::kNoAudioDecoder;
-        entry.codecs = item->GetUndecodableAudioFormats();
-    } else if (RunOnDisk([source] { return ProbeASFFile(source); })) {
-        entry.reason = SourceNotAdded::kNeedsASF;
-    } else if (RunOnDisk([source] { return ProbeHeaderlessQuickTimeFile(source); })) {
-        entry.reason = SourceNotAdded::kIncomplete;
+    SourceNotAdded entry = ExplainFailure(source, status, item);
+    if (entry.reason == SourceNotAdded::kUnrecognised) {
+        if (RunOnDisk([source] { return ProbeASFFile(source); }))
+            entry.reason = SourceNotAdded::kNeedsASF;
+        else if (RunOnDisk([source] { return ProbeHeaderlessQuickTimeFile(source); }))
+            entry.reason = SourceNotAdded::kIncomplete;
     }
     notAdded_.push_back(std::move(entry));
-}
-
-std::vector<const SourceNotAdded*> SourceAdder::Find(SourceNotAdded::Reason reason) const {
-    std::vector<const SourceNotAdded*> found;
-    for (const SourceNotAdded& entry : notAdded_) {
-        if (entry.reason == reason) found.push_back(&entry);
-    }
-    return found;
-}
-
-OSStatus SourceAdder::GetResult() const {
-    OSStatus result = noErr;
-    for (SourceNotAdded::Reason reason : kFailures) {
-        if (Find(reason).empty()) continue;
-        if (result != noErr) return kErrBadParameter;  // several kinds
-        const bool isRefused =
-            reason == SourceNotAdded::kRefused || Find(reason)[0]->status == kErrAccessDenied;
-        result = isRefused                                   ? kErrNoWritePermission
-                 : reason == SourceNotAdded::kNoVideoDecoder ? kErrNoVideoDecoder
-                                                             : kErrNoUsableStream;
-    }
-    if (result == noErr && !Find(SourceNotAdded::kTooMany).empty()) return kErrNoUsableStream;
-    if (Find(SourceNotAdded::kSetAside).empty()) return result;
-    // A folder without movies counts as not recognised.
-    return result == noErr || !Find(SourceNotAdded::kUnrecognised).empty() ? kErrNoUsableStream
-                                                                           : kErrBadParameter;
-}
-
-std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
-    std::vector<AddingMessage> messages;
-    const auto tell = [&](SourceNotAdded::Reason reason, const std::vector<const SourceNotAdded*>& entries) {
-        if (entries.empty()) return;
-        messages.push_back(ComposeMessage(reason, entries));
-        messages.back().reason = reason;
-        if (entries.size() < 2) return;
-        TCFString& explanation = messages.back().explanation;
-        if (!explanation.IsEmpty()) explanation += "\n";
-        for (const SourceNotAdded* entry : entries) {
-            explanation += (explanation.IsEmpty() ? "• " : "\n• ") + entry->source.GetDisplayName();
-            const TCFString formats = entry->reason == reason ? TCFString() : NameRefusedFormats(*entry);
-            if (!formats.IsEmpty()) explanation += " (" + formats + ")";
-        }
-    };
-    // Whatever was left out gets one message, which gives the reason when all have the same.
-    std::vector<const SourceNotAdded*> leftOut = Find(SourceNotAdded::kSetAside);
-    for (SourceNotAdded::Reason reason : kFailures)
-        std::ranges::copy(Find(reason), std::back_inserter(leftOut));
-    const bool hasOneReason = !leftOut.empty() && leftOut.front()->reason == leftOut.back()->reason;
-    tell(hasOneReason ? leftOut.front()->reason : SourceNotAdded::kUnrecognised, leftOut);
-    for (SourceNotAdded::Reason reason :
-         {SourceNotAdded::kTooMany, SourceNotAdded::kTooShort, SourceNotAdded::kShortTitles,
-          SourceNotAdded::kBeyondUploadLimits, SourceNotAdded::kUndecodableAudio})
-        tell(reason, Find(reason));
-    return messages;
-}
-
-TCFString SourceAdder::Describe(const SourceNotAdded& entry) {
-    const AddingMessage text = ComposeMessage(entry.reason, {&entry});
-    return JoinSentences(text.message, text.explanation);
 }

@@ -1,51 +1,14 @@
 // Takes what a person adds apart into rows of conversion items: folders, discs, titles, programs and
-// recordings, each analysed on a thread of its own; and says what was left out, and why.
+// recordings, each analysed on a thread of its own; and notes what was left out, and why.
 #pragma once
 
 #include "conversion/items/KavelAssetGroup.h"
+#include "conversion/items/SourcesNotAdded.h"
 #include "core/text/TCFString.h"
 #include "platform/base/FileCalls.h"
 #include "platform/base/FileMemory.h"
 
 #include <functional>
-
-/// A source that gave no item, or not a whole one.
-struct SourceNotAdded {
-    enum Reason {
-        kUnrecognised,
-        kIncomplete,          // nothing can be read of what there is
-        kRefused,             // protected
-        kNeedsMPEG2,          // the export component doesn't take it and nothing plays it
-        kNeedsASF,            // a Windows Media file that isn't understood
-        kNoVideoDecoder,      // `codecs` names the format
-        kNoAudioDecoder,      // of the first audio, which the reader can't do without
-        kCannotOpen,          // `status` tells why
-        kForeignData,         // its samples lie in a file that it may not open
-        kUnreadableTitles,    // of a disc's file, `titles` many
-        kSetAside,            // a folder without movies
-        kTooShort,            // found in a folder beside longer ones
-        kShortTitles,         // of a disc, beside longer ones
-        kTooMany,             // a folder of which only the first movies were taken
-        kUndecodableAudio,    // added, but without these audio formats
-        kBeyondUploadLimits,  // added, but the video-sharing service would refuse it
-    };
-    TFSSpec source;
-    Reason reason;
-    OSStatus status = noErr;
-    std::vector<OSType> codecs = {};
-    int titles = 0;
-};
-
-/// A message for the person, and what explains it.
-struct AddingMessage {
-    TCFString message, explanation;
-    SourceNotAdded::Reason reason = SourceNotAdded::kUnrecognised;
-};
-
-/// Why a file can't be opened; empty when the status doesn't tell.
-TCFString ExplainOpeningError(OSStatus status);
-/// About that many films which are too long or too large for the video-sharing service.
-AddingMessage DescribeBeyondUploadLimits(size_t count);
 
 class SourceAdder {
 public:
@@ -65,18 +28,13 @@ public:
     /// loop meanwhile, and needs no rows: others may be added. Main thread.
     std::vector<TFSSpec> FindReachable(std::vector<TFSSpec> locations);
 
-    /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. 0 when everything was
-    /// added, else what the messages are about: kErrBadParameter several kinds, kErrNoWritePermission
-    /// refused, kErrNoUsableStream not recognised, kErrNoVideoDecoder no decoder. Main thread.
+    /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. Answers GetAddingStatus of
+    /// what was left out. Main thread.
     OSStatus AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt = -1);
 
     const std::vector<SourceNotAdded>& GetNotAdded() const { return notAdded_; }
     /// All files that were looked at, whether they gave an item or not.
     const std::vector<TFSSpec>& GetSeenFiles() const { return seen_; }
-    /// One message for each kind, as a window shows them.
-    std::vector<AddingMessage> ComposeMessages() const;
-    /// One sentence about one source.
-    static TCFString Describe(const SourceNotAdded& entry);
 
 private:
     struct Entry;
@@ -101,8 +59,6 @@ private:
     void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt, bool goesOn = false);
     void NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item);
     void NoteMissedTitle(const TFSSpec& titles, const TFSSpec& missed);
-    std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
-    OSStatus GetResult() const;
 
     std::shared_ptr<std::atomic<bool>> isCancelled_ = std::make_shared<std::atomic<bool>>(false);
     std::shared_ptr<platform::FileMemory> memory_;  // of the source that is being looked at
