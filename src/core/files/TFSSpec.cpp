@@ -275,14 +275,11 @@ TFSSpec TFSSpec::MakeUniqueName() const {
     if (!IsSomethingAt(GetPOSIXPath())) return *this;
     const TCFString name = GetName();
     const size_t dot = name.WithoutExtension() == name ? name_.npos : name_.rfind('.');
-    const std::string extension = dot == name_.npos ? "" : name_.substr(dot);
+    const std::string stem = name_.substr(0, dot), extension = dot == name_.npos ? "" : name_.substr(dot);
     const size_t maxLength = platform::GetMaxNameLength(folder_);
     for (int counter = 1; counter <= kMaxCounter; ++counter) {
-        const std::string tail = "[" + std::to_string(counter) + "]" + extension;
-        size_t length = std::min(name_.size() - extension.size(), maxLength - tail.size());
-        while (length && (name_[length] & 0xC0) == 0x80) --length;  // never within a character
         TFSSpec candidate = *this;
-        candidate.name_ = name_.substr(0, length) + tail;
+        candidate.name_ = platform::AddCounter(stem, extension, counter, maxLength);
         if (!IsSomethingAt(candidate.GetPOSIXPath())) return candidate;
     }
     ThrowLException(kErrExists);

@@ -125,6 +125,13 @@ size_t GetMaxNameLength(const std::string& folder) {
     return size_t(length >= kLeast && length < kUsual ? length : kUsual);
 }
 
+std::string AddCounter(const std::string& stem, const std::string& extension, int counter, size_t maxLength) {
+    const std::string tail = "[" + std::to_string(counter) + "]" + extension;
+    size_t length = std::min(stem.size(), maxLength - std::min(tail.size(), maxLength));
+    while (length && (stem[length] & 0xC0) == 0x80) --length;  // never within a character
+    return stem.substr(0, length) + tail;
+}
+
 int64_t GetFreeBytes(const std::string& path) {
     const auto ask = [path] {
         struct statvfs found;

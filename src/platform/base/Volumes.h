@@ -31,6 +31,10 @@ std::vector<Volume> ParseMountTable(std::istream& table);
 Volume FindVolume(const std::string& path);
 /// Of a name there, in bytes: 255, or fewer in encrypted folders.
 size_t GetMaxNameLength(const std::string& folder);
+/// Another name for a file whose own one is taken: "Film[1].m4v". A stem that is too long for it loses its
+/// end.
+std::string AddCounter(const std::string& stem, const std::string& extension, int counter,
+                       size_t maxLength = 255);
 /// Free bytes for this user; INT64_MAX when the file system doesn't tell. The item need not exist.
 int64_t GetFreeBytes(const std::string& path);
 

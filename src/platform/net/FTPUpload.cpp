@@ -1,6 +1,7 @@
 // Uploads by FTP, for Transfer.cpp; CurlTransfer.h has the function.
 #include "platform/base/Preferences.h"
 #include "platform/base/Status.h"
+#include "platform/base/Volumes.h"
 #include "platform/net/CurlTransfer.h"
 
 #include <netinet/in.h>
@@ -248,9 +249,7 @@ TransferResult FTPUpload::StoreUnderFreeName(const std::string& name, int firstN
     const std::filesystem::path path(name);
     TransferResult result{.error = TransferError::kRefused, .serverStatus = 553};
     for (int number = firstNumber, refusals = 0; number <= kMaxNumber && refusals < kMaxRefusals; ++number) {
-        const std::string candidate = number == 0 ? name
-                                                  : path.stem().string() + "[" + std::to_string(number) +
-                                                        "]" + path.extension().string();
+        const std::string candidate = number == 0 ? name : AddCounter(path.stem(), path.extension(), number);
         if (IsTaken(candidate)) continue;
         if (goOn_ && !goOn_(0, 0)) return {.status = kStatusCancelled, .error = TransferError::kCancelled};
         result = Store(candidate);
