@@ -232,6 +232,7 @@ Step Choose(std::string itemText) {
     return When(find, [find, itemText] {
         for (QAction* action : find()->actions()) {
             if (action->text().replace("&&", "&").toStdString() != itemText || !action->isEnabled()) continue;
+            EXPECT_TRUE(find()->rect().contains(find()->actionGeometry(action))) << itemText;
             find()->setActiveAction(action);
             if (!action->menu()) Key(kKeyReturn)();
             return;

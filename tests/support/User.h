@@ -48,7 +48,7 @@ Step Key(char32_t character, platform::Modifiers modifiers = 0);
 Step Await(std::function<bool()> holds);
 /// Waits for a modal window, and clicks its button with that title.
 Step Answer(std::string buttonTitle);
-/// Waits for a menu, and chooses the item with that text.
+/// Waits for a menu, and chooses the item with that text, which must be in sight.
 Step Choose(std::string itemText);
 
 /// Rests the mouse on it until its help text shows, and answers how large that is.

@@ -78,6 +78,11 @@ public:
     }
 
 private:
+    void showEvent(QShowEvent* event) override {
+        QMenu::showEvent(event);
+        // Brings the chosen item into sight where the menu is higher than the screen.
+        if (activeAction()) setActiveAction(activeAction());
+    }
     void keyPressEvent(QKeyEvent* event) override {
         QMenu::keyPressEvent(event);
         if (event->key() == Qt::Key_Escape) LeaveMenuBar();
@@ -287,16 +292,20 @@ std::optional<Command> Menu::Choose(View& view, Point point, int item, double mi
         [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false, GetWidget(view));
     mirror.setStyleSheet(MakeMenuStyleSheet(window->GetAppearance()));
     mirror.setMinimumWidth(int(minimumWidth));
-    QAction* current = mirror.actions().value(item - 1);
-    if (current) {
+    const QWidget& widget = *GetWidget(*window);
+    QPoint place = widget.mapToGlobal(ToQt(view.ConvertTo(nullptr, point)).toPoint());
+    if (QAction* current = mirror.actions().value(item - 1)) {
         mirror.Mark(*current);
         mirror.setActiveAction(current);
-        // Qt forgets the menu's edge when it puts the item there.
         mirror.ensurePolished();
-        point.y -= mirror.actionGeometry(mirror.actions().first()).top();
+        // It lies on the button where the screen has room for all items. Qt would scroll the first ones away.
+        const QRect screen = widget.screen()->availableGeometry();
+        const int lowest = screen.bottom() + 1 - mirror.sizeHint().height();
+        place.setY(
+            std::max(std::min(place.y() - mirror.actionGeometry(current).top(), lowest), screen.top()));
     }
     CancelClick();  // the menu takes the release
-    mirror.exec(GetWidget(*window)->mapToGlobal(ToQt(view.ConvertTo(nullptr, point)).toPoint()), current);
+    mirror.exec(place);
     NoteModifiers(FromQtModifiers(QGuiApplication::keyboardModifiers()));
     if (!chosenMenu) return {};
     return Command{.commandID = chosenMenu->GetItem(chosenItem).commandID,

@@ -217,6 +217,12 @@ TEST_F(Views, APopupSetsItsValueAndTimersGoOnWhileItIsOpen) {
     EXPECT_EQ(log, "Pop  Othr ");
     popup->GetMenu().DeleteItems(2);
     EXPECT_EQ(popup->GetText(), "One");
+
+    // Near the top of the screen the chosen item can't lie on the button.
+    while (popup->GetMenu().CountItems() < 20) popup->GetMenu().AppendItem({.text = "More"});
+    popup->SetValue(20);
+    user::Do({user::Press(*popup), user::Release(), user::Choose("One")});
+    EXPECT_EQ(popup->GetValue(), 1);
 }
 
 TEST_F(Views, AContextualMenuIsAskedAboutAndOpensByMouseAndKeyboard) {
