@@ -13,6 +13,7 @@ namespace {
 constexpr const char* kEncoderDestination = "EncoderDestination";
 constexpr const char* kEncoderCustomDestination = "EncoderDestinationCustomDestination";
 constexpr const char* kLastAddFilesDestination = "LastAddFilesDestination";
+constexpr const char* kEncoder = "Encoder";
 constexpr const char* kEventsMode = "events mode";
 constexpr const char* kCheckForUpdates = "AutomaticallyCheckForUpdates";
 constexpr const char* kShowPreviews = "ShowPreviewsDuringEncoding";
@@ -121,6 +122,13 @@ void SetLastAddFilesDestination(const TFSSpec& fileOrFolder) {
     const bool isFolder = fileOrFolder.IsFolder() && !fileOrFolder.GetDiscImage().IsValid();
     if (!isFolder && !fileOrFolder.TryGetParentFSRef(folder)) return;
     SetFolder(kLastAddFilesDestination, folder);
+}
+
+OSType GetLastEncoder() {
+    return OSType(GetInteger(kEncoder, 0));
+}
+void SetLastEncoder(OSType choice) {
+    SetAppPreference(kEncoder, int32_t(choice));
 }
 
 bool GetEventsMode() {

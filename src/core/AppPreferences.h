@@ -22,6 +22,9 @@ TFSSpec GetMissingCustomDestination();
 void SetEncoderCustomDestination(const TFSSpec& folder);
 TFSSpec GetLastAddFilesDestination();
 void SetLastAddFilesDestination(const TFSSpec& fileOrFolder);
+/// The one last chosen in the menu; 0 when none was.
+OSType GetLastEncoder();
+void SetLastEncoder(OSType choice);
 bool GetEventsMode();
 void SetEventsMode(bool on);
 bool GetAutomaticallyCheckForUpdates();

@@ -112,6 +112,11 @@ protected:
     static std::string GetWidth(const std::string& path) {
         return Probe(path, "-select_streams V -show_streams").at(0).at("width");
     }
+    static std::string GetEncoder(const std::string& path) {
+        const std::vector<uint8_t> film = ReadWholeFile(path);
+        return std::string(film.begin(), film.end()).find("subme=7") == std::string::npos ? "fast"
+                                                                                          : "thorough";
+    }
     std::vector<uint32_t> GetPixels(const platform::Rect& area) const {
         const TestDesktop::Screen screen = desktop.GetScreen();
         std::vector<uint32_t> pixels;
@@ -213,6 +218,8 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
     Fill("User name:", "anonymous");
     Press("Save");
     WaitUntilGone("text", "Name:");
+    for (const char* item : {"Program", "Encoder", "Fast"}) Click("menu item", item);
+    WaitUntilGone("menu item", "Fast");
     desktop.Keys("ctrl+q");
     EXPECT_EQ(first.WaitForEnd(), 0) << first.GetOutput();
 
@@ -223,6 +230,7 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
     desktop.Keys("Return");
     desktop.Find("label", "The result is in “Videos”.");
     EXPECT_EQ(GetWidth(desktop / "Videos/film.mp4"), "160");
+    EXPECT_EQ(GetEncoder(desktop / "Videos/film.mp4"), "fast");
     EXPECT_EQ(ReadWholeFile(serverFolder / "served/my films/film.mp4"),
               ReadWholeFile(desktop / "Videos/film.mp4"));
 
@@ -396,7 +404,7 @@ TEST_F(Person, LogsOutDuringARun) {
 }
 
 TEST_F(Person, ConvertsByScript) {
-    desktop.Agree();
+    desktop.Agree("<key>Encoder</key><integer>" + std::to_string(FourCC("TcQT")) + "</integer>");
     Process& kavel = desktop.Launch();
     ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
     EXPECT_EQ(desktop.Get("BuildNumber"), std::to_string(GetBuildNumber()));
@@ -405,7 +413,7 @@ TEST_F(Person, ConvertsByScript) {
                 HasSubstr("customName"));
     EXPECT_EQ(desktop.Call("SetEncoder", "string:HW"), "0");
     EXPECT_EQ(desktop.Get("HasEncoder"), "false");
-    EXPECT_EQ(desktop.Call("SetEncoder", "string:QT"), "0");
+    EXPECT_EQ(desktop.Call("SetEncoder", "string:MC"), "0");
 
     const std::string film = MakeFilm("film.mp4", 2), out = desktop / "out";
     std::filesystem::create_directory(out);
@@ -427,6 +435,7 @@ TEST_F(Person, ConvertsByScript) {
     ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
     EXPECT_EQ(desktop.Get("LastError"), "-128");
     EXPECT_NEAR(GetDuration(out + "/film.mp4"), 2, 0.1);
+    EXPECT_EQ(GetEncoder(out + "/film.mp4"), "thorough") << "the menu's choice is the person's";
     EXPECT_EQ(Probe(out + "/film.mp4", "-select_streams V -show_streams").at(0).at("profile"), "Main");
 
     // Whoever keeps the properties' values is told of new ones.

@@ -1,5 +1,6 @@
 // The main window during a run: it starts and stops it, and shows what it tells.
 #include "app/mainwindow/KavelMainWindow.h"
+#include "app/services/Devices.h"
 #include "app/services/Sounds.h"
 #include "conversion/items/SourceDescriptions.h"
 #include "core/AppPreferences.h"
@@ -71,6 +72,7 @@ void KavelMainWindow::StartEncoding(bool showsErrorDialogs, bool isByPerson) {
     run_->showPreviews = GetShowPreviewsDuringEncoding();
     isConverting_ = true;
     isRunByPerson_ = isByPerson;
+    if (isByPerson) SetEncoderChoice(GetMenuEncoder());
     showsErrorDialogs_ = showsErrorDialogs;
     revealGuard_ = false;
     lastError_ = noErr;

@@ -1,5 +1,7 @@
 #include "app/services/Devices.h"
 
+#include "conversion/EncoderComponent.h"
+#include "core/AppPreferences.h"
 #include "platform/ui/Application.h"
 
 namespace {
@@ -18,6 +20,12 @@ std::unique_ptr<EncoderDevices> StartUSBDeviceNotifications() {
 
 const EncoderDeviceCounts& GetEncoderDeviceCounts() {
     return currentCounts;
+}
+
+OSType GetMenuEncoder() {
+    const OSType last = GetLastEncoder();
+    if (last == kFastEncoder || last == kThoroughEncoder) return last;
+    return GetEncoderDeviceCount() > 0 ? kHardwareEncoder : kThoroughEncoder;
 }
 
 void SetEncoderDeviceCounts(const EncoderDeviceCounts& counts) {

@@ -9,6 +9,9 @@ constexpr OSType kCommandDevicesChanged = FourCC("TDCh");
 /// Keeps the counts true while the answer lives.
 [[nodiscard]] std::unique_ptr<EncoderDevices> StartUSBDeviceNotifications();
 const EncoderDeviceCounts& GetEncoderDeviceCounts();
+/// For what a person converts: the menu's last choice, else a device where there is one. Scripts have their
+/// own.
+OSType GetMenuEncoder();
 /// What a notification does.
 void SetEncoderDeviceCounts(const EncoderDeviceCounts& counts);
 

@@ -106,7 +106,6 @@ void KavelApp::Initialize() {
     InstallPlayerMenus();
     InstallRecentItemsMenu();
     devices_ = StartUSBDeviceNotifications();
-    if (GetEncoderDeviceCount() > 0) SetEncoderChoice(kHardwareEncoder);
     InitEncoderComponentLibrary();
     av::StartAudioDeviceListListener();
     SetYouTubeSettingsWindow(RunYouTubeSettingsWindow);
@@ -180,7 +179,7 @@ bool KavelApp::UpdateCommandStatus(const HICommand& command) {
         case kHardwareEncoder:
         case kThoroughEncoder:
         case kFastEncoder:
-            platform::CheckMenuCommand(command.commandID, command.commandID == GetEncoderChoice());
+            platform::CheckMenuCommand(command.commandID, command.commandID == GetMenuEncoder());
             return enable(command.commandID != kHardwareEncoder || GetEncoderDeviceCount() > 0);
         case kCommandUpdateFirmware:
             return enable(GetEncoderDeviceCounts().inFirmwareMode > 0);
@@ -205,7 +204,8 @@ bool KavelApp::ProcessCommand(const HICommand& command, TCarbonEvent& event) {
         case kHardwareEncoder:
         case kThoroughEncoder:
         case kFastEncoder:
-            SetEncoderChoice(command.commandID);
+            SetLastEncoder(command.commandID);
+            SetEncoderChoice(command.commandID);  // from the run's next film on
             return true;
         case kCommandUpdateChecksChanged:
             return preferencesWindow_ && preferencesWindow_->ProcessCommand(command, event);

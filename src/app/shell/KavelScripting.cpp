@@ -16,6 +16,8 @@ using platform::PropertyValue;
 
 namespace {
 
+OSType encoder = kThoroughEncoder;  // for the runs that scripts start
+
 const std::string& Text(const PropertyValue& argument) {
     return *argument.As<std::string>();
 }
@@ -80,6 +82,7 @@ OSStatus ClearList(KavelMainWindow& window, const PropertyArray&) {
 
 OSStatus StartEncoding(KavelMainWindow& window, const PropertyArray& arguments) {
     if (!window.IsFreeForRequests()) return kErrBusy;
+    SetEncoderChoice(encoder);
     window.StartEncoding(!*arguments[0].As<bool>(), false);
     return noErr;
 }
@@ -92,8 +95,7 @@ OSStatus StopEncoding(KavelMainWindow& window, const PropertyArray&) {
 
 OSStatus SetEncoder(const PropertyArray& arguments) {
     const std::string& name = Text(arguments[0]);
-    if (name == "HW" || name == "QT" || name == "MC")
-        SetEncoderChoice(FourCC({'T', 'c', name[0], name[1], 0}));
+    if (name == "HW" || name == "QT" || name == "MC") encoder = FourCC({'T', 'c', name[0], name[1], 0});
     return noErr;
 }
 
@@ -133,7 +135,7 @@ std::vector<platform::Service::Property> KavelScripting::ListProperties() {
         {"IsEncoding", "b",
          WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.IsEncoding()); })},
         {"HasEncoder", "b",
-         [] { return PropertyValue(GetEncoderDeviceCount() > 0 || GetEncoderChoice() != kHardwareEncoder); }},
+         [] { return PropertyValue(GetEncoderDeviceCount() > 0 || encoder != kHardwareEncoder); }},
         {"Version", "s", GetVersion},
     };
 }
