@@ -216,6 +216,15 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
     Fill("Port:", std::to_string(server.port));
     Fill("Folder:", "my films");
     Fill("User name:", "anonymous");
+    desktop.Click(desktop.Find("password text", "Password:"));
+    desktop.Type("guest");
+    Press("Save");
+    desktop.Find("label", "Choose password for new keyring");
+    desktop.Keys("Escape");
+    desktop.Find("label", "The password was not saved");
+    Press("OK");
+    ExpectFocus("Password:");
+    desktop.Keys("ctrl+a BackSpace");
     Press("Save");
     WaitUntilGone("text", "Name:");
     for (const char* item : {"Program", "Encoder", "Fast"}) Click("menu item", item);

@@ -258,8 +258,8 @@ void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Ou
     }
     const YouTubeAccount account{Find(ids::kUserName).GetText(), outcome.linkedName};
     const TCFString password = Find(ids::kPassword).GetText();
-    ReportPasswordStore(
-        AskKeyring(GetWindow(), [&] { return AddYouTubeAccountToKeychain(account, password); }));
+    if (!KeepPassword(GetWindow(), [&] { return AddYouTubeAccountToKeychain(account, password); }))
+        return Find(ids::kPassword).SetFocus();
     std::erase_if(accounts_, [&](const YouTubeAccount& other) { return other.userName == account.userName; });
     accounts_.push_back(account);
     UpdateYouTubeAccountsUI(account.userName);

@@ -183,24 +183,25 @@ KavelUploadDestination CustomPresetDialog::ReadDestination() const {
             .folder = Field("Fold").GetText()};
 }
 
-int32_t CustomPresetDialog::SaveDestination(bool changesOriginal) {
-    const int32_t replacedID = changesOriginal ? original_.params.uploadDestinationID : 0;
-    if (Field("Dest").GetValue() == kNowhere) {
-        RemoveDestination(replacedID);
-        return 0;
-    }
-    const KavelUploadDestination destination = ReadDestination();
-    const FTPAccount account = GetFTPAccount(destination);
+bool CustomPresetDialog::SavePassword(bool changesOriginal) {
+    if (Field("Dest").GetValue() == kNowhere) return true;
+    const FTPAccount account = GetFTPAccount(ReadDestination());
     const TCFString password = Field("Pass").GetText();
     const bool isOriginalAccount = account == originalAccount_;
-    if (!account.user.IsEmpty() && !(isOriginalAccount && password == originalPassword_)) {
-        if (!password.IsEmpty())
-            ReportPasswordStore(AskKeyring(
-                GetWindow(), [&] { return StoreFTPPassword(account.server, account.user, password); }));
-        else if (isOriginalAccount && changesOriginal)
-            AskKeyring(GetWindow(), [&] { return DeleteFTPPassword(account.server, account.user); });
-    }
-    return StoreDestination(destination, replacedID);
+    if (account.user.IsEmpty() || (isOriginalAccount && password == originalPassword_)) return true;
+    if (!password.IsEmpty())
+        return KeepPassword(GetWindow(),
+                            [&] { return StoreFTPPassword(account.server, account.user, password); });
+    if (isOriginalAccount && changesOriginal)
+        AskKeyring(GetWindow(), [&] { return DeleteFTPPassword(account.server, account.user); });
+    return true;
+}
+
+int32_t CustomPresetDialog::SaveDestination(bool changesOriginal) {
+    const int32_t replacedID = changesOriginal ? original_.params.uploadDestinationID : 0;
+    if (Field("Dest").GetValue() != kNowhere) return StoreDestination(ReadDestination(), replacedID);
+    RemoveDestination(replacedID);
+    return 0;
 }
 
 /// Presets that sign in with the same account share its password.
@@ -248,8 +249,10 @@ bool CustomPresetDialog::Validate() {
 
 void CustomPresetDialog::Save() {
     const TCFString name = Trimmed(Field("Name").GetText());
+    const bool changesOriginal = FindCustomPreset(name) != 0;
+    if (!SavePassword(changesOriginal)) return Field("Pass").SetFocus();
     KavelParams params = ReadParams();
-    params.uploadDestinationID = SaveDestination(FindCustomPreset(name) != 0);
+    params.uploadDestinationID = SaveDestination(changesOriginal);
     result_ = StoreCustomPreset(name, params);
     ForgetUnusedPassword();
     Close();

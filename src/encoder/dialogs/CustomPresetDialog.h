@@ -33,6 +33,8 @@ private:
     void ShowDestination();
     void EnableServerFields();
     KavelUploadDestination ReadDestination() const;
+    /// False when the keyring didn't take it.
+    bool SavePassword(bool changesOriginal);
     /// Answers the id for the preset. Whoever changes the preset gives up its old destination.
     int32_t SaveDestination(bool changesOriginal);
     void ForgetUnusedPassword();

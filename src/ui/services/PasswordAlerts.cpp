@@ -3,10 +3,12 @@
 #include "core/Texts.h"
 #include "ui/services/StandardAlerts.h"
 
-void ReportPasswordStore(platform::SecretStore store) {
-    if (store == platform::SecretStore::kMemory)
+bool KeepPassword(platform::Window& dialog, const std::function<platform::SecretStore()>& store) {
+    const platform::SecretStore place = AskKeyring(dialog, store);
+    if (place == platform::SecretStore::kMemory)
         RunStandardAlert(kAlertInformation, GetText(texts::kNoKeyring), GetText(texts::kNoKeyringAdvice));
-    if (store == platform::SecretStore::kRefused)
+    if (place == platform::SecretStore::kRefused)
         RunStandardAlert(kAlertWarning, GetText(texts::kPasswordRefused),
                          GetText(texts::kPasswordRefusedAdvice));
+    return place != platform::SecretStore::kRefused;
 }

@@ -1,9 +1,11 @@
-// Waiting for the keyring, and telling the person when a password has not reached it.
+// Waiting for the keyring, and telling the person when a password doesn't stay there.
 #pragma once
 
 #include "core/threads/BackgroundWork.h"
 #include "platform/secrets/Secrets.h"
 #include "platform/ui/Window.h"
+
+#include <functional>
 
 /// The dialog takes no input meanwhile. One that isn't up yet is shown when the keyring takes its time, so
 /// that nothing changes behind it.
@@ -19,5 +21,5 @@ auto AskKeyring(platform::Window& dialog, Function function) {
     return answer;
 }
 
-/// Silent when the password is in the keyring.
-void ReportPasswordStore(platform::SecretStore store);
+/// False when the person didn't let the keyring take it; then the dialog must keep what was typed.
+bool KeepPassword(platform::Window& dialog, const std::function<platform::SecretStore()>& store);
