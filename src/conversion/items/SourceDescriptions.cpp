@@ -14,7 +14,7 @@ namespace {
 /// "English (commentary)": what tells a track from others of the same format.
 template <class Track>
 TCFString DescribeMarks(const Track& track, bool isSubtitle) {
-    constexpr int32_t kMaxNameLength = 60;
+    constexpr int32_t kMaxNameLength = 500;
     const TCFString language = CopyLanguageDisplayName(track.language);
     const TCFString kind = CopyTrackKindLabel(track.kind, isSubtitle);
     TCFString name = track.name;

@@ -7,9 +7,11 @@
 #include "platform/ui/Window.h"
 
 class QEvent;
+class QHelpEvent;
 class QKeyEvent;
 class QPalette;
 class QString;
+class QWidget;
 class QWindow;
 
 namespace platform {
@@ -98,6 +100,8 @@ void AnnounceValue(View& view);
 
 QPalette MakePalette(Appearance appearance);
 QString MakeMenuStyleSheet(Appearance appearance);
+/// Hides the last one when the text is empty.
+void ShowHelpText(QWidget& widget, const QHelpEvent& event, const std::string& text, Appearance appearance);
 std::optional<Color> ParseColor(std::string_view text);
 
 }  // namespace platform

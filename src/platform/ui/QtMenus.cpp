@@ -9,6 +9,7 @@
 #include "platform/ui/Theme.h"
 
 #include <QApplication>
+#include <QHelpEvent>
 #include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
@@ -45,6 +46,7 @@ QString WithoutMarks(const std::string& text) {
 }
 
 constexpr int kMenuItemInset = 13;  // of texts, from both ends of their item
+constexpr int kMaxMenuTextWidth = 600;
 
 /// Keys are only shown here: the keyboard's own way fires them, in every window.
 class MenuMirror : public QMenu {
@@ -78,6 +80,16 @@ public:
     }
 
 private:
+    /// The whole text of an item that is too long for the menu.
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::ToolTip) return QMenu::event(event);
+        const auto& help = static_cast<const QHelpEvent&>(*event);
+        const QAction* const action = actionAt(help.pos());
+        std::string text = action ? menu_->GetItem(int(actions().indexOf(action)) + 1).text : "";
+        if (action && action->text() == WithoutMarks(text)) text.clear();
+        ShowHelpText(*this, help, text, appearance_);
+        return true;
+    }
     void showEvent(QShowEvent* event) override {
         QMenu::showEvent(event);
         // Brings the chosen item into sight where the menu is higher than the screen.
@@ -156,7 +168,7 @@ private:
     }
 
     void Mirror(const MenuItem& item, QAction& action) {
-        action.setText(WithoutMarks(item.text));
+        action.setText(fontMetrics().elidedText(WithoutMarks(item.text), Qt::ElideMiddle, kMaxMenuTextWidth));
         action.setShortcutContext(Qt::WidgetShortcut);
         action.setShortcut(ToKeySequence(item.shortcut));
         action.setShortcutVisibleInContextMenu(true);

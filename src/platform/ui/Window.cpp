@@ -108,6 +108,27 @@ void MoveQtFocus(const Window& window, Qt::FocusReason reason) {
 
 }  // namespace
 
+void ShowHelpText(QWidget& widget, const QHelpEvent& event, const std::string& helpText,
+                  Appearance appearance) {
+    const QString text = FoldHelpText(helpText);
+    if (text.isEmpty()) return QToolTip::hideText();
+    const auto color = [appearance](ThemeColor which) { return ToQt(GetThemeColor(which, appearance)); };
+    QPalette palette = QToolTip::palette();
+    palette.setColor(QPalette::ToolTipBase, color(ThemeColor::kMenu));
+    palette.setColor(QPalette::ToolTipText, color(ThemeColor::kDisabledEdge));  // which draws the frame
+    QToolTip::setPalette(palette);
+    // Qt would take a file name with brackets for markup.
+    QToolTip::showText(event.globalPos(),
+                       "<p style='white-space:pre; margin:3px 5px; color:" + color(ThemeColor::kText).name() +
+                           "'>" + text.toHtmlEscaped() + "</p>",
+                       &widget, QRect(event.pos(), QSize()).adjusted(-16, -16, 16, 16));
+    // Else it would take the click on what lies below it.
+    for (const QWidget* each : QApplication::topLevelWidgets()) {
+        if (each->inherits("QTipLabel") && each->windowHandle())
+            each->windowHandle()->setFlag(Qt::WindowTransparentForInput);
+    }
+}
+
 class WindowPeer::Widget : public QWidget {
 public:
     explicit Widget(Window& owner)
@@ -164,25 +185,8 @@ private:
     bool focusNextPrevChild(bool) override { return false; }  // the window moves its focus itself
 
     void ShowHelp(const QHelpEvent& event) {
-        const QString text = FoldHelpText(FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))));
-        if (text.isEmpty()) return QToolTip::hideText();
-        const auto color = [this](ThemeColor which) {
-            return ToQt(GetThemeColor(which, owner->GetAppearance()));
-        };
-        QPalette palette = QToolTip::palette();
-        palette.setColor(QPalette::ToolTipBase, color(ThemeColor::kMenu));
-        palette.setColor(QPalette::ToolTipText, color(ThemeColor::kDisabledEdge));  // which draws the frame
-        QToolTip::setPalette(palette);
-        // Qt would take a file name with brackets for markup.
-        QToolTip::showText(event.globalPos(),
-                           "<p style='white-space:pre; margin:3px 5px; color:" +
-                               color(ThemeColor::kText).name() + "'>" + text.toHtmlEscaped() + "</p>",
-                           this, QRect(event.pos(), QSize()).adjusted(-16, -16, 16, 16));
-        // Else it would take the click on what lies below it.
-        for (const QWidget* widget : QApplication::topLevelWidgets()) {
-            if (widget->inherits("QTipLabel") && widget->windowHandle())
-                widget->windowHandle()->setFlag(Qt::WindowTransparentForInput);
-        }
+        ShowHelpText(*this, event, FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))),
+                     owner->GetAppearance());
     }
 };
 
