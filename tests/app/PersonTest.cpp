@@ -385,6 +385,8 @@ TEST_F(Person, StaysWithTheRunAndSeesWhereARowWillGo) {
     desktop.Keys("space");
     EXPECT_EQ(desktop.Launch(Quoted(film)).WaitForEnd(), 0);
     desktop.Find("label", "“one.mp4” is added after the conversion.");
+    EXPECT_TRUE(desktop.DropFiles({film}, desktop.Find("list", "Films").frame.GetCenter()));
+    desktop.Find("label", "2 more are added after the conversion.");
     for (const char* key : {"Escape", "alt+F4"}) {
         desktop.Keys("ctrl+q");
         ExpectFocus("Keep Converting");
@@ -393,7 +395,7 @@ TEST_F(Person, StaysWithTheRunAndSeesWhereARowWillGo) {
         EXPECT_EQ(desktop.Get("IsEncoding"), "true");
     }
     desktop.Keys("ctrl+period");
-    ExpectRows({"endless", "one", "one"});
+    ExpectRows({"endless", "one", "one", "one"});
     ExpectFocus("Convert");
 }
 

@@ -1,6 +1,7 @@
 #include "app/mainwindow/TKavelTable.h"
 
 #include "app/shell/OVCarbonSafeWindow.h"
+#include "app/shell/TApplicationPlus.h"
 #include "conversion/items/SourcesNotAdded.h"
 #include "core/Texts.h"
 #include "media/sources/CameraVolumeDiscover.h"
@@ -247,9 +248,9 @@ void TKavelTable::WideSwitchChanged(int row, bool isWide) {
 // ---- Drops ----
 
 bool TKavelTable::CanAcceptDrag(platform::Drag& drag) {
-    if (isLocked_ || !THugeMultiColumnTableView::CanAcceptDrag(drag)) return false;
+    if (!THugeMultiColumnTableView::CanAcceptDrag(drag)) return false;
     if (std::ranges::any_of(drag.pasteboard.items, [this](const auto& item) { return IsOwnRow(item); }))
-        return true;
+        return !isLocked_;
     const std::vector<TFSSpec> files = GetSourceFiles(drag.pasteboard);
     const auto isOnOtherDisk = [](const TFSSpec& file) {
         return !platform::FindOtherDisk(file.GetPOSIXPath()).empty();
@@ -269,12 +270,18 @@ bool TKavelTable::CanAcceptDrag(platform::Drag& drag) {
     return !found || found->areAccepted;
 }
 
+/// Films that are dropped during a conversion have no place in the list yet.
+uint32_t TKavelTable::GetDropTarget(platform::Drag& drag) {
+    return isLocked_ ? 0 : THugeMultiColumnTableView::GetDropTarget(drag);
+}
+
 void TKavelTable::DeliverDrop(const CDropData& data) {
     const std::vector<TFSSpec> files = GetSourceFiles(data.pasteboard);
     if (files.empty()) {
         if (!isLocked_) THugeMultiColumnTableView::DeliverDrop(data);
         return;
     }
+    if (isLocked_) return TApplicationPlus::GetApplication()->OpenDocuments(files);
     HandleGuarded(
         [&] { return owner_->AddFiles(files, data.dropTarget > 0 ? int(data.dropTarget) : -1, true); });
 }

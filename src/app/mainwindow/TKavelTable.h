@@ -62,6 +62,7 @@ private:
     void WideSwitchChanged(int row, bool isWide);
 
     bool CanAcceptDrag(platform::Drag& drag) override;
+    uint32_t GetDropTarget(platform::Drag& drag) override;
     void DeliverDrop(const CDropData& data) override;
     int GetDragImageTranslucency() const override { return kDragOpaque; }
     void DrawBackground(const platform::Region& dirty, platform::Canvas& canvas, const HIRect& rect) override;
