@@ -26,3 +26,11 @@ if(TARGET make-icon)
   add_custom_target(kavel-icons ALL DEPENDS ${KAVEL_ICONS})
   add_dependencies(application kavel-icons)
 endif()
+
+# Whoever makes a package has its installation tell the desktop.
+configure_file(packaging/setup.in ${CMAKE_BINARY_DIR}/setup @ONLY)
+install(PROGRAMS ${CMAKE_BINARY_DIR}/setup DESTINATION lib/Kavel)
+install(CODE [[
+  if("$ENV{DESTDIR}" STREQUAL "")
+    execute_process(COMMAND ${CMAKE_INSTALL_PREFIX}/lib/Kavel/setup add)
+  endif()]])
