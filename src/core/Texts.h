@@ -200,7 +200,7 @@ constexpr TextID kOldCodecAdvice{4000, 132};
 constexpr TextID kOldInputManager{4000, 133};
 constexpr TextID kOldInputManagerAdvice{4000, 134};
 constexpr TextID kQuit{4000, 137};
-constexpr TextID kUpdatePostponed{4000, 89};
+constexpr TextID kIsConverting{4000, 89};
 constexpr TextID kUpdatePostponedAdvice{4000, 90};
 constexpr TextID kNoDisplay{4020, 12};
 constexpr TextID kEventFailed{4020, 13};

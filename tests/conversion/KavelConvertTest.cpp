@@ -628,6 +628,43 @@ END
     EXPECT_THAT(outcome.errors, Not(HasSubstr("unexpected")));
 }
 
+TEST(KavelConvert, KeepsTheComputerAwakeAndWaitsForNoDesktop) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(ff $V -t 1 a.avi
+        cat >desktop.py <<'END'
+from gi.repository import Gio, GLib
+def answer(bus, sender, path, interface, method, arguments, call):
+    print(method, *arguments.unpack(), flush=True)
+    call.return_value(GLib.Variant("(u)", (len(interface),)) if method == "Inhibit" else None)
+bus = Gio.bus_get_sync(Gio.BusType.SESSION)
+for name, path, interface, types, release in (
+        ("org.gnome.SessionManager", "/org/gnome/SessionManager", "org.gnome.SessionManager", "susu", "Uninhibit"),
+        ("org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
+         "org.freedesktop.PowerManagement.Inhibit", "ss", "UnInhibit")):
+    wishes = "".join(f"<arg type='{type}'/>" for type in types) + "<arg type='u' direction='out'/>"
+    node = Gio.DBusNodeInfo.new_for_xml(f"<node><interface name='{interface}'><method name='Inhibit'>{wishes}"
+        f"</method><method name='{release}'><arg type='u'/></method></interface></node>")
+    bus.register_object(path, node.interfaces[0], answer, None, None)
+    bus.call_sync("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "RequestName",
+                  GLib.Variant("(su)", (name, 0)), None, 0, -1, None)
+loop = GLib.MainLoop()
+Gio.Subprocess.new(["kavel-convert", "--replace", "--to", "out", "a.avi"], 0).wait_async(None, lambda *_: loop.quit())
+loop.run()
+END
+        mkdir out; dbus-run-session -- )sh" + kPython +
+                                                  R"sh( desktop.py 2>/dev/null
+        export DBUS_SESSION_BUS_ADDRESS=unix:path=$PWD/deaf
+        )sh" + kPython + R"sh( -c 'import socket, subprocess
+bus, first = socket.socket(socket.AF_UNIX), socket.socket(socket.AF_UNIX)
+bus.bind("deaf"); bus.listen(0); first.connect("deaf")  # the next one has to wait
+print(subprocess.call("kavel-convert --replace a.avi >&2", shell=True, timeout=60))')sh");
+    EXPECT_EQ(outcome.output,
+              "Inhibit Kavel 0 Kavel is converting a film 4\n"
+              "Inhibit Kavel Kavel is converting a film\n" +
+                  (folder / "out/a.mp4") + "\nUninhibit 24\nUnInhibit 39\n0\n");
+    EXPECT_EQ(outcome.errors, (folder / "a.mp4") + "\n") << "nothing is said of desktops";
+}
+
 TEST(KavelConvert, ABatchOutlivesWhatItPrintsTo) {
     // Nobody reads the pipe any longer when the program starts.
     for (const std::string command :

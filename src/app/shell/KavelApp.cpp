@@ -268,7 +268,7 @@ void KavelApp::CheckForUpdates(bool force) {
 
 bool KavelApp::MayRelaunchForUpdate(TCFString& title, TCFString& message) {
     if (!mainWindow_ || !mainWindow_->IsEncoding()) return true;
-    title = TCFString::Format(GetText(texts::kUpdatePostponed), GetApplicationName());
+    title = TCFString::Format(GetText(texts::kIsConverting), GetApplicationName());
     message =
         TCFString::Format(GetText(texts::kUpdatePostponedAdvice), GetApplicationName(), GetApplicationName());
     return false;

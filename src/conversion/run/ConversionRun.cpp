@@ -1,6 +1,7 @@
 #include "conversion/run/ConversionRun.h"
 
 #include "core/Errors.h"
+#include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "core/text/Numbers.h"
 #include "import/FormatNames.h"
@@ -239,6 +240,9 @@ void ConversionRun::StartEncoding() {
     diskPatience_ = world_.diskPatience;
     outputLook_.reset();
     state_ = State::kBeginning;  // whoever called waits for no answer of the person's
+    const TCFString program = GetApplicationName();
+    awakeLock_.emplace(program.GetUTF8CString(),
+                       TCFString::Format(GetText(texts::kIsConverting), program).GetUTF8CString());
     StartTimerWithInterval(kTickInterval);
 }
 
@@ -740,6 +744,7 @@ void ConversionRun::StopUpload() {
 void ConversionRun::EndRun() {
     RemoveFromSecondList();  // also ends the timer
     state_ = State::kIdle;
+    awakeLock_.reset();
     const OSStatus failure = firstFailure_ != noErr ? firstFailure_ : firstUploadFailure_;
     areRowsDone_.resize(rows_.size());
     client_.RunEnded(cancelRequested_ ? kErrCancelled : failure, areRowsDone_);

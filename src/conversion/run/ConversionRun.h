@@ -13,6 +13,7 @@
 #include "core/threads/BackgroundTask.h"
 #include "core/threads/MainThread.h"
 #include "platform/base/FileCalls.h"
+#include "platform/desktop/AwakeLock.h"
 
 #include <mutex>
 #include <set>
@@ -192,6 +193,7 @@ private:
     ConversionProgress progress_;
 
     bool cancelRequested_ = false, keepPartialOutput_ = false;
+    std::optional<platform::AwakeLock> awakeLock_;  // from the run's start to its end
 
     /// What the job's thread writes, and reads. Both own it, for a dead disk may hold the thread for ever.
     struct Job {
