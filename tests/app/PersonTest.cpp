@@ -431,6 +431,12 @@ TEST_F(Person, ConvertsByScript) {
     std::ofstream(desktop / "notes.txt") << "no film";
     EXPECT_EQ(desktop.AddFile("film.mp4"), "-50");
     EXPECT_EQ(desktop.AddFile(film, out, "None"), "-50");
+    EXPECT_EQ(desktop.AddFile(film, desktop / "gone"), "-50");
+    EXPECT_EQ(desktop.AddFile(film, film), "-50");
+    EXPECT_EQ(
+        desktop.Call("AddFile", "string:" + Quoted(film) + " string: string:Cust string:gone boolean:false"),
+        "-50");
+    EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "-1728") << "all were refused";
     EXPECT_EQ(desktop.Call("StopEncoding"), "-1728");
     EXPECT_EQ(desktop.AddFile("file://" + film, out, "PspH"), "0");
     EXPECT_EQ(desktop.AddFile(desktop / "notes.txt", "", "H720"),
@@ -461,6 +467,7 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_EQ(desktop.Get("LastError"), "-43");
     EXPECT_TRUE(listener.WaitForOutput("int32 -43")) << listener.GetOutput();
     EXPECT_TRUE(listener.WaitForOutput("boolean false")) << listener.GetOutput();
+    EXPECT_TRUE(listener.WaitForOutput("member=Inhibit")) << "the computer may go to sleep during a run";
     EXPECT_EQ(desktop.Call("ClearList"), "0");
 
     // Sound that nobody decodes is told on standard error, and no alert stands in the next call's way.

@@ -22,12 +22,12 @@ const std::string& Text(const PropertyValue& argument) {
     return *argument.As<std::string>();
 }
 
-/// None for a text that is no preset's code.
+/// None for a code or name that no preset has. An empty text means that none was given.
 std::optional<int32_t> FindPreset(const std::string& text, const TCFString& customName) {
-    if (text.empty()) return kFallbackPreset;
+    if (text.empty() || (text == "Cust" && customName.IsEmpty())) return kFallbackPreset;
     if (text == "Cust") {
         const int32_t number = FindCustomPresetByName(customName);
-        return number > 0 && IsCustomPresetNumber(number) ? number : kFallbackPreset;
+        return number > 0 && IsCustomPresetNumber(number) ? std::optional(number) : std::nullopt;
     }
     if (text.size() != 4) return std::nullopt;
     const auto code = int32_t(FourCC({text[0], text[1], text[2], text[3], 0}));
@@ -38,12 +38,15 @@ OSStatus AddFile(KavelMainWindow& window, const PropertyArray& arguments) {
     if (!window.IsFreeForRequests()) return kErrBusy;
     const TFSSpec file(Text(arguments[0])), folder(Text(arguments[1]));
     const std::optional<int32_t> preset = FindPreset(Text(arguments[2]), Text(arguments[3]));
+    const bool hasFolder = !Text(arguments[1]).empty();
     if (!file.IsValid() || !preset) return kErrBadParameter;
+    // The film would go somewhere else.
+    if (hasFolder && !(folder.MayBeFolder() && folder.IsWritable())) return kErrBadParameter;
     const int firstRow = window.GetItemCount() + 1;
     const OSStatus status = window.AddFiles({file}, -1, false);
     for (int row = firstRow; row <= window.GetItemCount(); ++row) {
         window.SetItemPreset(row, *preset);
-        if (folder.IsValid()) window.SetItemOutput(row, folder, *arguments[4].As<bool>());
+        if (hasFolder) window.SetItemOutput(row, folder, *arguments[4].As<bool>());
     }
     return status;
 }
@@ -82,6 +85,7 @@ OSStatus ClearList(KavelMainWindow& window, const PropertyArray&) {
 
 OSStatus StartEncoding(KavelMainWindow& window, const PropertyArray& arguments) {
     if (!window.IsFreeForRequests()) return kErrBusy;
+    if (window.GetItemCount() == 0) return kErrNoSuchObject;
     SetEncoderChoice(encoder);
     window.StartEncoding(!*arguments[0].As<bool>(), false);
     return noErr;
