@@ -4,14 +4,17 @@
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/SubtitleFiles.h"
+#include "import/subtitles/SubtitleFolder.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
 #include "media/BasicMovieInfo.h"
 #include "movies/decode/FrameReader.h"
+#include "support/FaultyDisk.h"
 #include "support/Tools.h"
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <random>
 
 namespace {
@@ -202,6 +205,15 @@ TEST(SubtitleFiles, AreFoundWhenTheyComeLater) {
         EXPECT_TRUE(SubtitleFileImporter::Import(TFSSpec(folder / "Cafe.mkv")).empty());
         if (count < std::size(names)) Write(folder / names[count], "1\n00:00:01,000 --> 00:00:02,000\nA\n\n");
     }
+}
+
+TEST(SubtitleFiles, ADiskThatDiesWhileItIsListedHoldsNoOther) {
+    const ScratchFolder dead, folder;
+    std::optional<StalledDisk> disk(std::in_place, dead.GetPath());
+    const auto held = std::async(std::launch::async, [&] { return SubtitleFolder::Read(dead.GetPath()); });
+    while (disk->CountReaders() == 0) std::this_thread::yield();
+    SubtitleFolder::Read(folder.GetPath());
+    disk.reset();
 }
 
 TEST(SubtitleFiles, ANameThatIsNoUTF8FindsItsOwnOnly) {

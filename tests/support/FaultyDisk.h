@@ -1,10 +1,12 @@
-// Disks that stand still or have bad places. A test program that includes this has its own `pread`, `lseek`
-// and `statx`, which stand before the system's.
+// Disks that stand still or have bad places. A test program that includes this has its own `pread`, `lseek`,
+// `opendir` and `statx`, which stand before the system's.
 #pragma once
 
 #include "platform/base/Threads.h"
 #include "support/Tools.h"
 
+#include <dirent.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -53,6 +55,10 @@ public:
         if (!GetState().disk) return;
         std::error_code error;
         Wait(lock, std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error));
+    }
+    static void List(const std::string& path) {
+        std::unique_lock lock(GetState().mutex);
+        if (GetState().disk) Wait(lock, path);
     }
     static void Look(const std::string& path) {
         std::unique_lock lock(GetState().mutex);
@@ -110,6 +116,12 @@ extern "C" __attribute__((weak)) ssize_t pread(int file, void* buffer, size_t co
 extern "C" __attribute__((weak)) off_t lseek(int file, off_t offset, int whence) noexcept {
     if (whence == SEEK_END) StalledDisk::Read(file);
     return syscall(SYS_lseek, file, offset, whence);
+}
+
+extern "C" __attribute__((weak)) DIR* opendir(const char* path) {
+    static const auto open = decltype(&opendir)(dlsym(RTLD_NEXT, "opendir"));
+    StalledDisk::List(path);
+    return open(path);
 }
 
 extern "C" __attribute__((weak)) int statx(int folder, const char* path, int flags, unsigned mask,

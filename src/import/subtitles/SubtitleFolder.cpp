@@ -77,12 +77,16 @@ std::shared_ptr<const SubtitleFolder> SubtitleFolder::Read(const std::string& pa
     const system_clock::time_point now = system_clock::now();
     platform::FileInfo info{};
     const bool isKnown = platform::GetFileInfo(path, info) == 0;
-    const std::lock_guard lock(mutex);
-    const bool isSame = isKnown && last.folder && last.path == path && last.modified == info.modified;
-    if (isSame && now >= last.time && now - last.time < kLongestTrust) return last.folder;
+    {
+        const std::lock_guard lock(mutex);
+        const bool isSame = isKnown && last.folder && last.path == path && last.modified == info.modified;
+        if (isSame && now >= last.time && now - last.time < kLongestTrust) return last.folder;
+    }
+    // Without the lock: a dead disk may hold this thread for ever, and no other.
     const std::shared_ptr<const SubtitleFolder> folder(new SubtitleFolder(path));
     // What changes within the same tick of the file system's clock couldn't be told from this.
     const auto age = now.time_since_epoch() - std::chrono::nanoseconds(info.modified);
+    const std::lock_guard lock(mutex);
     last = age > kCoarsestClock ? Listing{path, info.modified, now, folder} : Listing{};
     return folder;
 }

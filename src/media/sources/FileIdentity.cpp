@@ -18,9 +18,14 @@ public:
     }
 
     void Add(uint64_t number, const std::string& path) {
+        {
+            const std::lock_guard lock(mutex_);
+            if (ids_.count(number)) return;
+        }
+        const std::string id =
+            platform::FindVolume(path).GetUniqueID();  // a dead disk holds only this thread
         const std::lock_guard lock(mutex_);
-        if (ids_.count(number)) return;
-        ids_[number] = platform::FindVolume(path).GetUniqueID();
+        ids_.emplace(number, id);
     }
 
     uint64_t FindCurrentNumber(uint64_t number) {
