@@ -168,8 +168,8 @@ enum KavelProperty : OSType {
 struct KavelSourceReport {
     struct Stream {
         double statedSeconds = 0;
-        double lostSeconds = 0;  // of those: the file doesn't hold them, or they can't be decoded
-        bool isShown = false;    // nearly all of what is lost, but with wrong parts
+        double lostSeconds = 0;     // of those: the file doesn't hold them, or they can't be decoded
+        double spoiledSeconds = 0;  // shown, but with wrong parts
     };
     size_t pieces = 1;  // so many of the job's sources were one recording, and were read as that
     Stream video = {}, audio = {};
@@ -182,7 +182,8 @@ struct KavelSourceReport {
     bool hidesSubtitles = false;  // none of the chosen ones was shown
 
     bool IsWhole() const {
-        return std::max({video.lostSeconds, audio.lostSeconds, breakSeconds, gapSeconds}) <= 0 &&
+        return std::max({video.lostSeconds, video.spoiledSeconds, audio.lostSeconds, breakSeconds,
+                         gapSeconds}) <= 0 &&
                !lacksSubtitles;
     }
 };

@@ -321,16 +321,17 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
     const ReaderLoss loss = reader.GetLoss();
     // A picture from before a hole, which is held, is no film.
-    if (loss.video.statedTime > 0 && loss.video.lostTime >= loss.video.statedTime && !loss.video.isShown)
+    if (loss.video.statedTime > 0 && loss.video.lostTime >= loss.video.statedTime)
         ThrowLException(kErrNoUsableStream);
     const bool isLongEnough = reader.GetDuration() > kReaderTimeScale;  // to miss its sound
     const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
     platform::Log("lost ", seconds(loss.video.lostTime), " of ", seconds(loss.video.statedTime),
-                  " s of video, ", seconds(loss.audio.lostTime), " of ", seconds(loss.audio.statedTime),
-                  " s of audio");
+                  " s of video, spoiled ", seconds(loss.video.spoiledTime), " s, lost ",
+                  seconds(loss.audio.lostTime), " of ", seconds(loss.audio.statedTime), " s of audio");
     report_.sources.push_back(
         {.pieces = pieces,
-         .video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime), loss.video.isShown},
+         .video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime),
+                   seconds(loss.video.spoiledTime)},
          .audio = {seconds(loss.audio.statedTime), seconds(loss.audio.lostTime)},
          .breakSeconds = seconds(loss.breakTime),
          .gapSeconds = seconds(loss.gapTime),

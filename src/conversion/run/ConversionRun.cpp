@@ -81,23 +81,24 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
                                                 const TCFString& damagedSubtitleFile) {
     const auto describe = [&](TextID text, const KavelSourceReport::Stream& stream) {
         // A single frame is less than the last digit.
-        const double read = stream.statedSeconds - std::max(stream.lostSeconds, 0.1);
+        const double digit = stream.statedSeconds < kMinute ? 0.1 : 1;
+        const double read = stream.statedSeconds - std::max(stream.lostSeconds, digit);
         return ConversionErrorText{
             GetText(text, name, FormatPart(read, stream.statedSeconds), FormatLength(stream.statedSeconds)),
             GetText(texts::kPartlyReadAdvice)};
     };
     const auto& [video, audio] = std::pair(source.video, source.audio);
     std::vector<ConversionErrorText> messages;
-    if (video.isShown)
-        messages.push_back(
-            {GetText(texts::kShowsDamage, name, FormatPart(video.lostSeconds, video.statedSeconds),
-                     FormatLength(video.statedSeconds)),
-             GetText(texts::kPartlyReadAdvice)});
-    else if (video.lostSeconds > 0)
+    if (video.lostSeconds > 0)
         messages.push_back(describe(texts::kPartlyRead, video));
     else if (source.gapSeconds > 0)
         messages.push_back({GetText(texts::kLacksPiece, name, FormatLength(source.gapSeconds)),
                             GetText(texts::kPartlyReadAdvice)});
+    if (video.spoiledSeconds > 0)
+        messages.push_back(
+            {GetText(texts::kShowsDamage, name, FormatPart(video.spoiledSeconds, video.statedSeconds),
+                     FormatLength(video.statedSeconds)),
+             GetText(texts::kPartlyReadAdvice)});
     if (source.breakSeconds > 0)
         messages.push_back({GetText(texts::kBreaksOff, name, FormatLength(source.breakSeconds)),
                             GetText(texts::kBreaksOffAdvice)});
@@ -107,7 +108,9 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
              GetText(texts::kPausesLeftOutAdvice)});
     constexpr double kInterleaving = 1;
     const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
-    if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + kInterleaving))
+    // Where reception spoils pictures, a little of the sound is always missing.
+    const double usual = std::max(kInterleaving, std::min(video.spoiledSeconds, video.statedSeconds / 100));
+    if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + usual))
         messages.push_back(describe(texts::kAudioPartlyRead, audio));
     const bool areInSource = damagedSubtitleFile.IsEmpty();
     if (source.lacksSubtitles && (messages.empty() || !areInSource))

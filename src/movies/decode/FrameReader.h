@@ -72,8 +72,8 @@ struct ReaderItem {
 /// Cuts are taken out.
 struct StreamLoss {
     int64_t statedTime = 0;
-    int64_t lostTime = 0;  // of that: it isn't in the file, or can't be decoded
-    bool isShown = false;  // nearly all of what is lost, but with wrong parts
+    int64_t lostTime = 0;     // of that: it isn't in the file, or can't be decoded
+    int64_t spoiledTime = 0;  // shown, but with wrong parts
 };
 
 /// What a source promised and didn't give.

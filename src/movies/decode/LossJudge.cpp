@@ -1,6 +1,7 @@
 #include "movies/decode/LossJudge.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -115,13 +116,15 @@ private:
         StreamLoss loss = meter.Measure(briefPlaces, statedEnd);
         if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
         const int64_t hiddenTime = GetClosedTime(meter) + GetCrowdedOut(stream, loss.statedTime);
-        if (spoiledTime >= kMany) {
-            loss.isShown = loss.lostTime + hiddenTime <= GetTolerance(loss.statedTime);
-            loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
-        }
         loss.statedTime += hiddenTime;
         loss.lostTime += hiddenTime;
         if (places.empty() && loss.lostTime <= GetTolerance(loss.statedTime)) loss.lostTime = 0;
+        if (spoiledTime < kMany) return loss;
+        // The moments that are missing between spoiled pictures look like those.
+        loss.spoiledTime = spoiledTime;
+        if (loss.lostTime <= std::max(GetTolerance(loss.statedTime), loss.statedTime / 1000))
+            loss.spoiledTime += std::exchange(loss.lostTime, 0);
+        loss.spoiledTime = std::min(loss.spoiledTime, loss.statedTime - loss.lostTime);
         return loss;
     }
 
