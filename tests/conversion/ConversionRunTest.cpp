@@ -260,9 +260,10 @@ TEST_F(ConversionRunTest, AScratchedDiscCostsTheFilmOnlyItsBadPlaces) {
 }
 
 TEST_F(ConversionRunTest, AScratchedDVDKeepsItsTitlesApart) {
-    MakeClip(folder / "film.mpg", "-target pal-dvd -s 352x288", 4);
+    for (const char* name : {"film.mpg", "other.mpg"})
+        MakeClip(folder / name, "-target pal-dvd -s 352x288", 4);
     RunCommand("cd " + Quoted(folder.GetPath()) + R"sh( && echo '<dvdauthor><vmgm/><titleset><titles>
-        <pgc><vob file="film.mpg"/></pgc><pgc><vob file="film.mpg"/></pgc></titles></titleset></dvdauthor>' >a.xml &&
+        <pgc><vob file="film.mpg"/></pgc><pgc><vob file="other.mpg"/></pgc></titles></titleset></dvdauthor>' >a.xml &&
         VIDEO_FORMAT=PAL dvdauthor -o DVD -x a.xml 2>log)sh");
     rows.clear();
     SourceAdder adder;

@@ -247,8 +247,7 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         VIDEO_FORMAT=PAL dvdauthor -o DVD5 -x e.xml 2>log || exit 99
         kavel-convert --info DVD5 | grep -c ^name; kavel-convert --info DVD5/VIDEO_TS/VTS_01_1.VOB | grep -c ^name)sh");
     EXPECT_EQ(home.output, "1\n3\n");
-    EXPECT_THAT(home.errors,
-                testing::MatchesRegex("[^\n]*short titles of “VTS_01_1.VOB” were left out[^\n]*\n"));
+    EXPECT_THAT(home.errors, testing::MatchesRegex("[^\n]*short titles of “DVD5” were left out[^\n]*\n"));
 
     // Behind the first film all is empty: the beginning of the second title, and the whole third one.
     const Outcome emptied = RunScript(folder, R"sh(

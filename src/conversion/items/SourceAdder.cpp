@@ -68,17 +68,23 @@ bool IsDiscTitle(const TFSSpec& source) {
     return name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO") || IsBluRayClip(source);
 }
 
-constexpr double kShortestDiscTitle = 60;  // seconds; others are menus and warnings
-
-/// What a person knows the title's neighbours by; invalid for what isn't a disc's title.
-TFSSpec GetTitlesFile(const TFSSpec& source) {
-    if (IsBluRayClip(source)) return source.GetParentFSRef().GetParentFSRef().GetParentFSRef();
-    return IsDiscTitle(source) ? source : TFSSpec();
+/// What a person knows the title's neighbours by: the disc, or the folder that it was copied to. Invalid for
+/// what isn't a disc's title.
+TFSSpec GetDisc(const TFSSpec& source) {
+    if (!IsDiscTitle(source)) return {};
+    const bool isBluRay = IsBluRayClip(source);
+    const TCFString name = source.GetName();
+    if (!isBluRay && DVDTitleSetFromVOBName(name) == 0 && HDDVDTitleSetFromEVOName(name) == 0) return source;
+    const TFSSpec folder = isBluRay ? source.GetParentFSRef().GetParentFSRef() : source.GetParentFSRef();
+    const std::string folderName = UpperCase(folder.GetNameBytes());
+    const bool isStructure = isBluRay || folderName == "VIDEO_TS" || folderName == "HVDVD_TS";
+    TFSSpec disc;
+    return isStructure && folder.TryGetParentFSRef(disc) ? disc : folder;
 }
 
 /// True when the disc's tables call the title a film, or name more of it than is there.
 bool IsMissed(const TFSSpec& source, const CFileRangeList& title) {
-    if (double(title.GetDuration()) / kTicksPerSecond >= kShortestDiscTitle) return true;
+    if (title.GetDuration() >= kShortestDiscTitle) return true;
     try {
         return OpenMPEGFile(source, title)->GetLength() < title.GetLength();
     } catch (const LException&) {
@@ -238,6 +244,7 @@ std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) 
 OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt) {
     notAdded_ = std::exchange(unreachable_, {});
     films_.clear();
+    bluRay_ = {};
     event_ = nullptr;
     const size_t rowsBefore = rows.size();
     asked_ = locations;
@@ -290,7 +297,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     // A folder or disc that holds nothing but snippets: they are what the person wants. But menus are nothing
     // in place of a disc's film that can't be read.
     const std::vector<SourceNotAdded> failures = notAdded_;
-    TFSSpec toldOf;  // the titles of a file follow each other
+    TFSSpec toldOf;  // the titles of a disc follow each other
     for (Film& film : snippets_) {
         const TFSSpec source = film.front()->GetSourceSpec();
         if (IsCancelled()) break;
@@ -305,9 +312,8 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
             PlaceFilm(std::move(film), rows, insertAt);
         else if (!isOfDisc)
             notAdded_.push_back({source, SourceNotAdded::kTooShort});
-        else if (const TFSSpec titles = GetTitlesFile(source);
-                 titles.IsValid() && std::exchange(toldOf, titles) != titles)
-            notAdded_.push_back({titles, SourceNotAdded::kShortTitles});
+        else if (const TFSSpec disc = GetDisc(source); disc.IsValid() && std::exchange(toldOf, disc) != disc)
+            notAdded_.push_back({disc, SourceNotAdded::kShortTitles});
     }
     snippets_.clear();
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
@@ -377,7 +383,11 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     int32_t titleOrProgram = entry.titleOrProgram;
     CFileRangeList ranges = entry.ranges;
     if (titleOrProgram == 0 && program) {
-        std::vector<DiscTitle> titles = RunOnDisk([source] { return ScanTitleSet(source); });
+        std::vector<DiscTitle> titles = RunOnDisk([source, wasAsked] {
+            std::vector<DiscTitle> all = ScanTitleSet(source);
+            if (!wasAsked) KeepFilms(all);
+            return all;
+        });
         for (size_t i = 0; i < titles.size(); ++i) {
             if (i == 0)
                 titleOrProgram = titles[0].number, ranges = std::move(titles[0].ranges);
@@ -417,8 +427,10 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
 
 /// A clip may begin several films.
 void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt) {
-    const auto films = RunOnDisk([firstClip] { return ListBluRayFilms(firstClip); });
-    for (const std::vector<TFSSpec>& clips : films) {
+    const TFSSpec streams = firstClip.GetParentFSRef();
+    if (bluRay_.streams != streams)
+        bluRay_ = {streams, RunOnDisk([firstClip] { return ListBluRayFilms(firstClip); })};
+    for (const std::vector<TFSSpec>& clips : bluRay_.films) {
         if (clips.front() != firstClip) continue;
         Film film;
         for (const TFSSpec& clip : clips) {
@@ -439,7 +451,7 @@ void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& 
 /// Menus, warnings and false starts, which are put aside.
 bool SourceAdder::IsSnippet(Film& film) {
     const bool isDiscTitle = IsDiscTitle(film.front()->GetSourceSpec());
-    const double shortest = isDiscTitle ? kShortestDiscTitle : 3;
+    const double shortest = isDiscTitle ? double(kShortestDiscTitle) / kTicksPerSecond : 3;
     double duration = 0;
     std::vector<std::pair<TFSSpec, double>> clips;
     for (const auto& item : film) {

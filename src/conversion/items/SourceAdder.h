@@ -66,6 +66,10 @@ private:
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_, unreachable_;
+    struct {
+        TFSSpec streams;
+        std::vector<std::vector<TFSSpec>> films;
+    } bluRay_;                      // whose films are being added
     std::vector<TFSSpec> films_;    // the sources of the items that aren't snippets
     std::vector<Film> snippets_;    // short titles, wanted only when there is nothing else
     std::shared_ptr<Event> event_;  // of the previous item

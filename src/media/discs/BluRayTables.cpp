@@ -21,7 +21,7 @@ std::vector<uint8_t> ReadTable(const TFSSpec& file, const char (&magic)[5]) {
     return bytes;
 }
 
-std::vector<std::string> ReadPlaylist(const TFSSpec& file) {
+std::vector<PlayItem> ReadPlaylist(const TFSSpec& file) {
     const std::vector<uint8_t> bytes = ReadTable(file, "MPLS");
     ByteReader in(bytes);
     in.Skip(8);          // type_indicator, version_number
@@ -29,14 +29,16 @@ std::vector<std::string> ReadPlaylist(const TFSSpec& file) {
     in.Skip(6);          // length, reserved
     const unsigned playItemCount = in.BE16();
     in.Skip(2);  // number_of_SubPaths
-    std::vector<std::string> clips;
+    std::vector<PlayItem> items;
     for (unsigned i = 0; i < playItemCount && in.IsGood(); ++i) {
         ByteReader item = in.Take(in.BE16());
         const std::string_view clipName = item.Text(5);
-        if (item.BE32() == FourCC("M2TS") && std::ranges::all_of(clipName, IsDigit))
-            clips.emplace_back(clipName);
+        if (item.BE32() != FourCC("M2TS") || !std::ranges::all_of(clipName, IsDigit)) continue;
+        item.Skip(3);                                               // flags, ref_to_STC_id
+        const int64_t inTime = item.BE32(), outTime = item.BE32();  // 45 kHz
+        items.push_back({std::string(clipName), std::max<int64_t>(outTime - inTime, 0) * 2});
     }
-    return clips;
+    return items;
 }
 
 /// The number of the playlist that a movie object plays first; -1 for none.
@@ -106,7 +108,7 @@ TFSSpec FindEither(const TFSSpec& folder, const char* name, const char* shortNam
 
 }  // namespace
 
-std::vector<std::vector<std::string>> ReadPlaylists(const TFSSpec& bdmvFolder) {
+std::vector<std::vector<PlayItem>> ReadPlaylists(const TFSSpec& bdmvFolder) {
     const TFSSpec folder = FindChild(bdmvFolder, "PLAYLIST");
     std::vector<std::string> names;
     if (folder.IsValid()) platform::ListFolder(folder.GetPOSIXPath(), names);
@@ -123,7 +125,7 @@ std::vector<std::vector<std::string>> ReadPlaylists(const TFSSpec& bdmvFolder) {
                                        [&](const std::string& name) { return name.starts_with(number); });
     }
 
-    std::vector<std::vector<std::string>> playlists;
+    std::vector<std::vector<PlayItem>> playlists;
     for (const std::string& name : names)
         playlists.push_back(ReadPlaylist(folder.Child(std::string_view(name))));
     return playlists;

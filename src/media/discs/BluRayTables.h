@@ -8,9 +8,13 @@
 #include <string>
 #include <vector>
 
-/// What each playlist of a BDMV folder plays, as the names of clips ("00012"): first the titles in their
-/// order, then the other playlists. A clip may come several times.
-std::vector<std::vector<std::string>> ReadPlaylists(const TFSSpec& bdmvFolder);
+struct PlayItem {
+    std::string clip;      // "00012"
+    int64_t duration = 0;  // of what is played of it, in 90 kHz ticks; 0 unknown
+};
+/// What each playlist of a BDMV folder plays: first the titles in their order, then the other playlists. A
+/// clip may come several times.
+std::vector<std::vector<PlayItem>> ReadPlaylists(const TFSSpec& bdmvFolder);
 
 struct ClipInformation {
     std::map<int32_t, int32_t> languages;  // by PID

@@ -2,7 +2,6 @@
 
 #include "core/ASCII.h"
 #include "core/ByteReader.h"
-#include "core/MediaTime.h"
 #include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/CameraVolumeDiscover.h"
@@ -19,8 +18,6 @@
 #include <utility>
 
 namespace {
-
-using ClipNames = std::vector<std::string>;
 
 std::vector<TFSSpec> ListFiles(const TFSSpec& folder,
                                const std::function<bool(const std::string&)>& isWanted) {
@@ -51,12 +48,11 @@ std::vector<TFSSpec> ListTitleSets(const TFSSpec& folder, int32_t (*getSet)(cons
 
 /// Whether a title set's tables name a film, or only what people don't miss.
 bool HasFilm(const TFSSpec& vobFile) {
-    constexpr int64_t kShortest = 60 * kTicksPerSecond;
     const std::optional<DVDTitleSet> set = DVDTitleSet::Read(vobFile);
     return set && std::ranges::any_of(set->titles, [](const DVDTitleSet::Title& title) {
                int64_t duration = 0;
                for (const DVDTitleSet::Piece& piece : title.pieces) duration += piece.duration;
-               return duration >= kShortest;
+               return duration >= kShortestDiscTitle;
            });
 }
 
@@ -134,18 +130,26 @@ std::string GetClipName(const TFSSpec& clip) {
     return name.substr(0, name.find('.'));
 }
 
+using Playlist = std::vector<PlayItem>;
+
+std::set<std::string> GetClips(const Playlist& title) {
+    std::set<std::string> clips;
+    for (const PlayItem& item : title) clips.insert(item.clip);
+    return clips;
+}
+
 /// Of each list's clips those that are there, each once. Of those that are gone one stays: the person has to
 /// hear of it.
-std::vector<ClipNames> ReadTitles(const TFSSpec& bdmvFolder, const std::set<std::string>& present) {
-    std::vector<ClipNames> titles;
-    for (const ClipNames& playlist : ReadPlaylists(bdmvFolder)) {
-        ClipNames title;
+std::vector<Playlist> ReadTitles(const TFSSpec& bdmvFolder, const std::set<std::string>& present) {
+    std::vector<Playlist> titles;
+    for (const Playlist& playlist : ReadPlaylists(bdmvFolder)) {
+        Playlist title;
         std::set<std::string> known;
         bool lacksOne = false;
-        for (const std::string& name : playlist) {
-            const bool isPresent = present.contains(name);
-            if (!known.insert(name).second || (!isPresent && std::exchange(lacksOne, true))) continue;
-            title.push_back(name);
+        for (const PlayItem& item : playlist) {
+            const bool isPresent = present.contains(item.clip);
+            if (!known.insert(item.clip).second || (!isPresent && std::exchange(lacksOne, true))) continue;
+            title.push_back(item);
         }
         if (title.size() > size_t(lacksOne)) titles.push_back(std::move(title));
     }
@@ -153,25 +157,28 @@ std::vector<ClipNames> ReadTitles(const TFSSpec& bdmvFolder, const std::set<std:
 }
 
 /// Takes out the lists that play the same clips as one before, and those that only string others together.
-void KeepFilms(std::vector<ClipNames>& titles) {
-    using ClipSet = std::set<std::string>;
-    std::set<ClipSet> sets;
-    std::erase_if(titles, [&](const ClipNames& title) {
-        return !sets.insert(ClipSet(title.begin(), title.end())).second;
-    });
-    std::multimap<std::string, const ClipSet*> byFirstClip;
-    for (const ClipSet& set : sets) byFirstClip.emplace(*set.begin(), &set);
-    std::erase_if(titles, [&](const ClipNames& title) {
-        const ClipSet clips(title.begin(), title.end());
-        ClipSet covered;
-        for (const std::string& clip : clips) {
-            const auto [begin, end] = byFirstClip.equal_range(clip);
-            for (auto other = begin; other != end; ++other)
-                if (other->second->size() < clips.size() && std::ranges::includes(clips, *other->second))
-                    covered.insert(other->second->begin(), other->second->end());
-        }
-        return covered.size() == clips.size();
-    });
+void KeepFilms(std::vector<Playlist>& titles) {
+    std::set<std::set<std::string>> sets;
+    std::erase_if(titles, [&](const Playlist& title) { return !sets.insert(GetClips(title)).second; });
+
+    // Clips are converted whole. Here they lie one behind the other, as if in one file.
+    std::map<std::string, CFileRange> clips;
+    for (const Playlist& title : titles)
+        for (const PlayItem& item : title)
+            clips[item.clip].duration = std::max(clips[item.clip].duration, item.duration);
+    int64_t end = 0;
+    for (auto& [name, clip] : clips) {
+        if (clip.duration == 0) clip.duration = kShortestDiscTitle;  // unknown
+        clip.length = clip.duration;
+        clip.offset = std::exchange(end, end + clip.length);
+    }
+    std::vector<CFileRangeList> films;
+    for (const Playlist& title : titles) {
+        films.emplace_back();
+        for (const PlayItem& item : title) films.back().push_back(clips[item.clip]);
+    }
+    auto film = films.begin();
+    std::erase_if(titles, [&](const Playlist&) { return OnlyStringsFilms(*film++, films); });
 }
 
 std::vector<TFSSpec> ListClips(const TFSSpec& streams) {
@@ -191,8 +198,8 @@ std::vector<TFSSpec> ListBluRay(const TFSSpec& folder) {
         return beginnings;
     }
     std::map<std::string, size_t> places;
-    for (const ClipNames& playlist : ReadPlaylists(folder))
-        for (const std::string& name : playlist) places.try_emplace(name, places.size());
+    for (const Playlist& playlist : ReadPlaylists(folder))
+        for (const PlayItem& item : playlist) places.try_emplace(item.clip, places.size());
     std::ranges::stable_sort(clips, {}, [&](const TFSSpec& clip) {
         const auto place = places.find(GetClipName(clip));
         return place == places.end() ? places.size() : place->second;
@@ -255,17 +262,18 @@ std::vector<std::vector<TFSSpec>> ListBluRayFilms(const TFSSpec& clip) {
         clips.emplace(GetClipName(each), each);
         present.insert(GetClipName(each));
     }
-    std::vector<ClipNames> titles = ReadTitles(streams.GetParentFSRef(), present);
+    std::vector<Playlist> titles = ReadTitles(streams.GetParentFSRef(), present);
     KeepFilms(titles);
     std::vector<std::vector<TFSSpec>> films;
-    for (const ClipNames& title : titles) {
+    for (const Playlist& title : titles) {
         std::vector<TFSSpec>& film = films.emplace_back();
-        for (const std::string& name : title) {
-            film.push_back(present.contains(name) ? clips.at(name) : streams.Child(name + ".m2ts"));
+        for (const PlayItem& item : title) {
+            const auto file = clips.find(item.clip);
+            film.push_back(file != clips.end() ? file->second : streams.Child(item.clip + ".m2ts"));
         }
     }
-    for (const ClipNames& title : titles)
-        for (const std::string& name : title) clips.erase(name);
+    for (const Playlist& title : titles)
+        for (const PlayItem& item : title) clips.erase(item.clip);
     for (const auto& [name, file] : clips) films.push_back({file});
     return films;
 }

@@ -1,6 +1,7 @@
 // The titles of a DVD-Video or HD DVD title set with the pieces of its files that they are made of.
 #pragma once
 
+#include "core/MediaTime.h"
 #include "core/text/TCFString.h"
 #include "media/discs/CFileRangeList.h"
 
@@ -11,6 +12,9 @@ int32_t DVDTitleSetFromVOBName(const TCFString& name);
 /// nnn of a name HVnnnTnn.EVO, and of HVnnnMnn.EVO when allowed; else 0.
 int32_t HDDVDTitleSetFromEVOName(const TCFString& name, bool allowM = false);
 
+/// Shorter titles are menus and warnings.
+constexpr int64_t kShortestDiscTitle = 60 * kTicksPerSecond;
+
 struct DiscTitle {
     int32_t number;  // within the title set, from 1
     CFileRangeList ranges;
@@ -19,3 +23,9 @@ struct DiscTitle {
 /// disc's own tables are missing or broken: the source then plays as one stream.
 std::vector<DiscTitle> ScanDVDVideoTitleSet(const TFSSpec& location, int32_t titleNumber = 0);
 std::vector<DiscTitle> ScanHDDVDTitleSet(const TFSSpec& location, int32_t titleNumber = 0);
+
+/// Takes out the titles that repeat one before, and those that only string others together.
+void KeepFilms(std::vector<DiscTitle>& titles);
+/// "Play all": the title shows other films one after the other, and nothing else. Parts of those may be left
+/// out, such as credits. But a longer version of a film is no string of the shorter one and its new scenes.
+bool OnlyStringsFilms(const CFileRangeList& title, const std::vector<CFileRangeList>& titles);

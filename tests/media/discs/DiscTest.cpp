@@ -125,6 +125,41 @@ TEST(Disc, TitlesOfADVD) {
     EXPECT_TRUE(ScanDVDVideoTitleSet(sources[0]).empty());
 }
 
+TEST(Disc, TitlesThatOnlyRepeatOthersAreNoFilms) {
+    // What the titles play, in minutes of the disc, and the numbers of those that stay.
+    using Pieces = std::vector<std::pair<int, int>>;
+    struct Case {
+        const char* disc;
+        std::vector<Pieces> titles;
+        std::vector<int32_t> films;
+    };
+    const Pieces first = {{0, 40}}, second = {{40, 80}}, third = {{80, 120}};
+    for (const Case& c : {
+             Case{"play all", {{{0, 120}}, first, second, third}, {2, 3, 4}},
+             {"play all but one, and one twice",
+              {first, second, third, {{0, 40}, {40, 80}}, first},
+              {1, 2, 3}},
+             {"play all without the credits",
+              {first, second, third, {{0, 38}, {40, 78}, {80, 118}}},
+              {1, 2, 3}},
+             {"one is nowhere else", {{{0, 120}}, first, second}, {1, 2, 3}},
+             {"another order", {{{0, 40}, {80, 120}}, {{80, 120}, {0, 40}}}, {1, 2}},
+             {"a longer version, and its new scene", {{{0, 40}, {50, 90}}, {{0, 90}}, {{40, 50}}}, {1, 2, 3}},
+             {"parts in common", {{{0, 40}, {80, 90}}, {{40, 80}, {80, 90}}}, {1, 2}},
+         }) {
+        std::vector<DiscTitle> titles;
+        for (const Pieces& pieces : c.titles) {
+            titles.push_back({int32_t(titles.size()) + 1, {}});
+            for (const auto& [start, end] : pieces)
+                titles.back().ranges.push_back({{}, start, end - start, (end - start) * kShortestDiscTitle});
+        }
+        KeepFilms(titles);
+        std::vector<int32_t> films;
+        for (const DiscTitle& title : titles) films.push_back(title.number);
+        EXPECT_EQ(films, c.films) << c.disc;
+    }
+}
+
 TEST(Disc, TitlesThatRepeatTheirCellsStaySmall) {
     // 50 of 99 titles have 400 chapters, each in a chain of its own; all chains have the same 255 cells.
     constexpr uint32_t kTitles = 99, kChains = 400, kCells = 255, kSector = 2048;
@@ -214,10 +249,12 @@ TEST(Disc, TitleSetsFromNames) {
     }
 }
 
-void WritePlaylist(const std::string& bdmv, const std::string& name, const std::vector<std::string>& clips) {
+void WritePlaylist(const std::string& bdmv, const std::string& name, const std::vector<std::string>& clips,
+                   uint32_t seconds = 0) {
     ByteWriter out;
     out.Text("MPLS0200").BE32(40).Zeros(28).BE32(0).BE16(0).BE16(uint32_t(clips.size())).BE16(0);
-    for (const std::string& clip : clips) out.BE16(20).Text(clip).Text("M2TS").Zeros(11);
+    for (const std::string& clip : clips)
+        out.BE16(20).Text(clip).Text("M2TS").Zeros(3).BE32(0).BE32(seconds * 45'000);
     fs::create_directories(bdmv + "/PLAYLIST");
     WriteWholeFile(bdmv + "/PLAYLIST/" + name, out.Take());
 }
@@ -249,6 +286,17 @@ TEST(Disc, BluRayTitlesAreFilms) {
     EXPECT_EQ(listFilms(kClip), "132 4 145 67 8 ");
     EXPECT_EQ(ListDiscTitleFiles(TFSSpec(folder / "Disc")).size(), 4u);
     EXPECT_TRUE(IsBluRayClip(TFSSpec(folder / kClip)));
+
+    // Lists under a minute are no films, so they don't stand in for one that strings them together.
+    for (const char* clip : {"1", "2", "3"})
+        WriteText(folder / "Short/BDMV/STREAM/0000" + clip + ".m2ts", "film");
+    for (const auto& [seconds, films] : {std::pair(40u, "123 1 2 3 "), {70u, "1 2 3 "}}) {
+        WritePlaylist(folder / "Short/BDMV", "00000.mpls", {"00001", "00002", "00003"}, seconds);
+        for (const char* clip : {"00001", "00002", "00003"})
+            WritePlaylist(folder / "Short/BDMV", clip + std::string(".mpls"), {clip}, seconds);
+        EXPECT_EQ(listFilms("Short/BDMV/STREAM/00001.m2ts"), films);
+    }
+
     fs::rename(folder / "Disc", folder / "AVCHD");
     EXPECT_FALSE(IsBluRayClip(TFSSpec(folder / "AVCHD/BDMV/STREAM/00001.m2ts")));
     EXPECT_EQ(ListDiscTitleFiles(TFSSpec(folder / "AVCHD")).size(), 7u);
