@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <iterator>
 #include <map>
 #include <set>
 #include <utility>
@@ -48,6 +49,37 @@ bool IsBefore(const std::string& a, const std::string& b) {
         }
     }
     return a.size() - i < b.size() - j || (a.size() - i == b.size() - j && a < b);
+}
+
+/// The film that a GoPro camera's file is a chapter of, as such cameras cut long ones. The chapter's number
+/// comes first in the name: GH010012, GH020012, or with older ones GOPR0012, GP010012. Empty for other files.
+std::string GetChapteredFilm(const TFSSpec& file) {
+    constexpr std::string_view kKinds = "HPSX";
+    const std::string name = UpperCase(file.GetNameBytes());
+    const auto areDigits = [&](size_t at, size_t count) {
+        return std::ranges::all_of(name.substr(at, count), IsDigit);
+    };
+    if (!name.starts_with('G') || name.find('.') != 8 || !areDigits(4, 4)) return {};
+    const bool isFirst = name.starts_with("GOPR");
+    if (!isFirst && (!areDigits(2, 2) || kKinds.find(name[1]) == kKinds.npos)) return {};
+    const std::string path = file.GetPOSIXPath();
+    return path.substr(0, path.size() - name.size()) + (isFirst ? 'P' : name[1]) + name.substr(4, 4);
+}
+
+/// By their names alone the second chapters of all films would come behind all first ones.
+void GatherChapters(SourceList& sources) {
+    std::map<std::string, SourceList> films;
+    for (const TFSSpec& source : sources)
+        if (const std::string film = GetChapteredFilm(source); !film.empty()) films[film].push_back(source);
+    if (films.empty()) return;
+    SourceList result;
+    for (const TFSSpec& source : sources) {
+        if (const auto film = films.find(GetChapteredFilm(source)); film != films.end())
+            std::ranges::move(std::exchange(film->second, {}), std::back_inserter(result));
+        else
+            result.push_back(source);
+    }
+    sources = std::move(result);
 }
 
 /// A recording may have two stream files; one of them counts.
@@ -202,6 +234,7 @@ TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
     }
     std::ranges::copy(search.GetUnreadable(), std::back_inserter(setAside));
     sources = std::move(result);
+    GatherChapters(sources);
     return unfinished;
 }
 

@@ -467,6 +467,28 @@ TEST(SourceScanner, FoldersBecomeTheirFilms) {
     EXPECT_LT(all.size(), 4u);
 }
 
+TEST(SourceScanner, ChaptersFollowTheirFilm) {
+    const ScratchFolder folder;
+    const Names inOrder = {"GH010012.MP4", "GH020012.MP4", "GH030012.MP4", "GH010013.MP4",  "GOPR0007.MP4",
+                           "GP010007.MP4", "GP020007.MP4", "GOPR0008.MP4", "GoPro cut.mp4", "GX010012.MP4"};
+    for (const std::string& name : inOrder) WriteText(folder / name, "film");
+    const auto list = [&](SourceList sources) {
+        SourceList setAside;
+        ExpandSourceFolders(sources, setAside);
+        return NamesOf(sources, folder);
+    };
+    EXPECT_EQ(list({TFSSpec(folder.GetPath().string())}), inOrder);
+    const auto choose = [&](const Names& names) {
+        SourceList files;
+        for (const std::string& name : names) files.emplace_back(folder / name);
+        return files;
+    };
+    EXPECT_EQ(list(choose({"GH010012.MP4", "GH010013.MP4", "GH020012.MP4"})),
+              (Names{"GH010012.MP4", "GH020012.MP4", "GH010013.MP4"}));
+    const Names own = {"GH010013.MP4", "GH010012.MP4"};
+    EXPECT_EQ(list(choose(own)), own);
+}
+
 TEST(SourceScanner, LeavesOutThePreviewsBesideClips) {
     const ScratchFolder folder;
     for (const char* name : {"GX010001.MP4", "GL010001.LRV", "GH010002.MP4", "GL010002.LRV", "GL010003.LRV",
