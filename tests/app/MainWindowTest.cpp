@@ -61,7 +61,10 @@ TEST_F(MainWindow, EventsGatherAndPartAgain) {
     Start();
     const std::vector<TFSSpec> films = MakeFilms({"a.mp4", "b.mp4", "c.mp4"});
     SetAge(home / "a.mp4", 60);
-    SetAge(home / "b.mp4", 40);
+    // Copied since, which gave the file a new date.
+    RunFFmpeg("-i " + Quoted(home / "a.mp4") +
+              " -c copy -metadata creation_time=$(date -u -d '40 minutes ago' +%FT%TZ) " +
+              Quoted(home / "b.mp4"));
     GetWindow().AddFiles(films, -1, true);
     GetTable().SelectRow(2, false, true);
     GetTable().MoveSelectedRowsTo(4);

@@ -79,6 +79,8 @@ public:
     const BasicMovieInfo& GetMovieInfo() const { return movieInfo_; }
     const MPSFileInfo& GetMPSFileInfo() const { return mpegInfo_; }
     OSType GetVideoCodec() const { return movieInfo_.video.codec; }
+    /// When the film was taken, as it says itself: seconds since 1904, or 0.
+    uint64_t GetCreationTime() const { return creationTime_; }
     /// Audio formats that nothing here decodes; the item converts without them.
     const std::vector<OSType>& GetUndecodableAudioFormats() const { return undecodableAudio_; }
     const TCFString& GetDescriptionText() const { return descriptionText_; }
@@ -257,6 +259,7 @@ private:
     bool fromCameraVolume_ = false;
     int32_t titleOrProgram_ = 0;
     BasicMovieInfo movieInfo_;
+    uint64_t creationTime_ = 0;
     MPSFileInfo mpegInfo_;
     std::vector<MPSProgramInfo> programs_;
     std::vector<OSType> undecodableAudio_;

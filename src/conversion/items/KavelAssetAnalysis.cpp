@@ -265,6 +265,7 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     if (const OSStatus status = InspectMovie(*movie_, movieInfo_, true)) return status;
     SettleTracks();
     ChooseMicrophone(*movie_, movieInfo_);
+    creationTime_ = ReadCreationTimeOfFile(source_);
     metadata_ = ReadMetaAtomOfFile(source_);
     if (!metadata_.empty()) displayName_ = MP4MetadataAtom(metadata_).GetTitle();
     if (CanBeOpenedAnew(*movie_)) {

@@ -7,6 +7,7 @@
 #include "core/threads/LXThread.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
+#include "media/mp4/Atoms.h"
 #include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/StreamPieces.h"
 #include "media/sources/CameraVolumeDiscover.h"
@@ -500,8 +501,12 @@ void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_
     Event event;
     event.kind = item->GetSourceKind();
     item->GetSourceSpec().TryGetParentFSRef(event.folder);
-    event.end = std::floor(item->GetSourceSpec().GetModificationDate());
-    event.start = event.end - std::floor(item->GetDuration());
+    const double duration = std::floor(item->GetDuration());
+    // Copying renews the dates of files, which are those of their ends.
+    event.start = item->GetCreationTime() != 0
+                      ? double(item->GetCreationTime()) - kFrom1904To2001
+                      : std::floor(item->GetSourceSpec().GetModificationDate()) - duration;
+    event.end = event.start + duration;
     const bool continues = goesOn || (event_ && event_->Covers(event));
     KavelAssetID id = continues ? event_->row->NextAssetID() : KavelAssetGroup::NewGroupAssetID();
     if (goesOn) id.recording = event_->row->GetAssets().back()->GetAssetID().recording;

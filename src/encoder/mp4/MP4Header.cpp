@@ -182,7 +182,6 @@ Bytes TrackAtom(const MP4Track& track, uint32_t id, uint64_t created) {
 }  // namespace
 
 uint64_t GetFileTime() {
-    constexpr double kFrom1904To2001 = 3'061'152'000;
     return uint64_t(GetCurrentAbsoluteTime() + kFrom1904To2001);
 }
 

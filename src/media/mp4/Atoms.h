@@ -64,6 +64,7 @@ std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location);
 
 /// Seconds since 1904; 0 when the file has none, or its camera didn't know the date.
 uint64_t ReadCreationTimeOfFile(const TFSSpec& location);
+constexpr double kFrom1904To2001 = 3'061'152'000;  // where absolute times begin
 
 void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body);
 /// An atom around the parts.
