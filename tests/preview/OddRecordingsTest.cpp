@@ -539,6 +539,25 @@ TEST(MovedTimestamps, PlayOnBehindASeek) {
     EXPECT_GT(std::ranges::count_if(numbers, [](int number) { return number >= kSought; }), 45);
 }
 
+/// What names the streams of a part lies before the place where reading begins.
+TEST(JoinedChannels, ShowThePicturesThatAreSoughtInEither) {
+    constexpr int kSeconds = 4;
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const std::string path = MakeNumberedClip(folder / "a.ts", kOneGroup, kSeconds, "25", "320x240");
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    ChangePackets(bytes, JoinChannels);
+    WriteWholeFile(path, bytes);
+    const IndexedClip clip(path);
+    for (const bool isJointKnown : {true, false}) {
+        PlayerRig player(clip, [&](PlayerRig::Movie& movie) {
+            if (!isJointKnown) movie.metaData = std::make_shared<av::AVMovieMetaData>(clip.entries);
+        });
+        for (const int picture : {30, 150, 40})
+            EXPECT_EQ(player.Seek(int64_t(picture) * kTicksPerSecond / 25), picture % (kSeconds * 25));
+    }
+}
+
 /// Nothing was read of what lies before.
 TEST(JoinedProgramStreams, HaveSoundBehindASeekIntoTheSecond) {
     const ScratchFolder folder;

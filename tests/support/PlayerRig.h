@@ -119,12 +119,14 @@ struct IndexedClip {
         const auto index = parser.Finish();
         for (const MPEGStreamInfoEntry& entry : index->GetEntries())
             entries.push_back({entry.byteOffset, entry.time});
+        streamChanges = index->GetStreamChanges();
     }
     bool IsTransportStream() const { return path.ends_with("ts"); }
 
     std::string path;
     MPSFileInfo info;
     std::vector<av::AVMovieIndexEntry> entries;
+    std::vector<int64_t> streamChanges;
 };
 
 class PlayerRig {
@@ -139,6 +141,7 @@ public:
         Movie movie{.containerKind = isTS ? av::kContainerTransportStream : av::kContainerProgramStream,
                     .dataSource = std::move(source),
                     .metaData = std::make_shared<av::AVMovieMetaData>(clip.entries)};
+        movie.metaData->SetStreamChanges(clip.streamChanges);
         if (change) change(movie);
         player_ = std::make_unique<av::AVMoviePlayer>(std::make_unique<Host>(std::move(movie)));
         player_->SetChunkClient(screen);

@@ -271,8 +271,11 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     const av::TSPacketRef ref{bytes};
     const int pid = ref.GetPID();
     if (follower_.IsTable(pid) && !follower_.GetStreams().empty() && !ref.HasTransportError() &&
-        follower_.Add(ref, [this] { return ReadPrograms(*file_); }))
+        follower_.Add(ref, [this] { return ReadPrograms(*file_); })) {
         FollowProgram();
+        if (streamChanges_.empty() || streamChanges_.back() < windowPosition_)
+            streamChanges_.push_back(windowPosition_);
+    }
     PIDState& state = states_[size_t(pid)];
     if (pid == 0) WatchProgramTable(ref.GetContinuityCounter(), position);
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);

@@ -82,6 +82,9 @@ public:
 
     /// Where the ranges begin that the source is put together from; one 0 without ranges.
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
+    /// Behind which packets the chosen streams of a transport stream went on under other PIDs or as something
+    /// else, as far as it was read.
+    const std::vector<int64_t>& GetStreamChanges() const { return streamChanges_; }
     /// How many packets were passed over so far because they are scrambled. Damage makes some look so.
     int64_t GetScrambledPackets() const { return scrambledPackets_; }
     /// How many bytes were passed over so far because they belong to no packet, or are scrambled packets of
@@ -156,6 +159,7 @@ private:
     std::vector<PIDState> states_;  // by stream id
     ProgramPacketReader packetReader_;
     ProgramFollower follower_;
+    std::vector<int64_t> streamChanges_;  // ascending
     SoundFollower soundFollower_;
     int32_t standIn_ = -1;  // for the chosen audio
     TimestampRepair repair_;

@@ -62,6 +62,32 @@ bool ProgramFollower::GoHome() {
     return hasChanged;
 }
 
+/// They come several times a second, so hardly any more is read than they need.
+bool ProgramFollower::Recall(CBigFile& stream, int64_t position, const FirstPrograms& readFirst) {
+    constexpr int64_t kNear = 512 * av::kTSPacketSize, kFarthest = 16 * kNear;
+    const std::vector<Stream> streams = streams_;
+    const std::vector<uint8_t> map = std::exchange(lastMap_, {});
+    std::vector<uint8_t> bytes;  // up to the position
+    bool isStart = false;
+    for (int64_t reach = kNear; reach <= kFarthest && lastMap_.empty() && !isStart; reach *= 2) {
+        const int64_t end = position - int64_t(bytes.size());
+        std::vector<uint8_t> earlier(size_t(std::min(end, reach - int64_t(bytes.size()))));
+        stream.ReadAtMost(earlier.data(), earlier.size(), end - int64_t(earlier.size()));
+        bytes.insert(bytes.begin(), earlier.begin(), earlier.end());
+        isStart = end == int64_t(earlier.size());
+        if (isStart) GoHome();
+        bool isListed = false;  // a map before that may be another recording's
+        for (size_t at = bytes.size() % av::kTSPacketSize; at < bytes.size(); at += av::kTSPacketSize) {
+            const av::TSPacketRef packet{&bytes[at]};
+            if (bytes[at] != av::kTSSyncByte || packet.HasTransportError()) continue;
+            isListed |= packet.GetPID() == kPATPID;
+            if (isListed && IsTable(packet.GetPID())) Add(packet, readFirst);
+        }
+    }
+    if (lastMap_.empty() && !isStart) lastMap_ = map;
+    return streams_ != streams || lastMap_ != map;
+}
+
 bool ProgramFollower::Add(const av::TSPacketRef& packet, const FirstPrograms& readFirst) {
     const int pid = packet.GetPID();
     bool hasChanged = false;

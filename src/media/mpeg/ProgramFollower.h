@@ -23,18 +23,22 @@ public:
         bool operator==(const Stream&) const = default;
     };
 
+    /// The programs at the start of the file.
+    using FirstPrograms = std::function<std::vector<TransportTables::Program>()>;
+
     void Choose(std::span<const int32_t> streamIDs);
     const std::vector<Stream>& GetStreams() const { return streams_; }
     /// Reading begins at the start again. True when a stream gets its first PID or kind back.
     bool GoHome();
+    /// Reading goes on at a packet elsewhere: the streams are those of the last tables before it. True when
+    /// that changes any.
+    bool Recall(CBigFile& stream, int64_t position, const FirstPrograms& readFirst);
 
     bool IsTable(int pid) const { return isTable_[size_t(pid)]; }
     /// Of the same program, and not chosen.
     bool IsOtherAudio(int pid) const { return isOtherAudio_[size_t(pid)]; }
     /// Of a program that isn't followed.
     bool IsOfOtherProgram(int pid) const { return isOfOtherProgram_[size_t(pid)]; }
-    /// The programs at the start of the file.
-    using FirstPrograms = std::function<std::vector<TransportTables::Program>()>;
     /// Takes a packet of a table. True when a stream has another PID from now on, is of another or an
     /// unknown kind, or is or isn't named any longer.
     bool Add(const av::TSPacketRef& packet, const FirstPrograms& readFirst);

@@ -143,5 +143,6 @@ std::unique_ptr<MPEGStreamInfo> GorimMPEGParserBase::Finish() {
     AddAudioBehindPictures();
     index_->FinishIndex();
     index_->SetEnd(provider_.GetFileSize(), endTime_);
+    index_->SetStreamChanges(provider_.GetStreamChanges());
     return std::move(index_);
 }

@@ -48,7 +48,11 @@ std::shared_ptr<av::AVMovieMetaData> BuildIndexMetaData(KavelAsset& item, av::AV
     std::vector<av::AVMovieIndexEntry> entries;
     for (const MPEGStreamInfoEntry& entry : index.GetEntries())
         entries.push_back({entry.byteOffset, entry.time});
-    if (!entries.empty()) return std::make_shared<av::AVMovieMetaData>(entries);
+    if (!entries.empty()) {
+        auto metaData = std::make_shared<av::AVMovieMetaData>(entries);
+        metaData->SetStreamChanges(index.GetStreamChanges());
+        return metaData;
+    }
     if (!source.IsTransportStream()) return std::make_shared<av::AVPSMetaData>(source);
     return std::make_shared<av::AVTSMetaData>(
         source, item.GetVideoPID() > 0 ? item.GetVideoPID() : item.GetSelectedAudioID());

@@ -43,6 +43,12 @@ AVIndexLookup AVMovieMetaData::Lookup(int64_t key, AVIndexColumn column, bool /*
     return {int32_t(behind - entries_.begin() - 1), behind[-1]};
 }
 
+int64_t AVMovieMetaData::FindStreamChange(int64_t position) const {
+    if (!streamChanges_) return position;
+    const auto behind = std::ranges::upper_bound(*streamChanges_, position);
+    return behind == streamChanges_->begin() ? 0 : behind[-1];
+}
+
 AVMovieIndexEntry AVMovieMetaData::GetFirst() const {
     return GetEntry(0).value_or(AVMovieIndexEntry());
 }

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <vector>
 
 namespace av {
 
@@ -41,6 +42,10 @@ public:
     void Clear();
     void DropBefore(int64_t position);
     void Append(const AVMovieIndexEntry& entry);
+    /// Behind which packets the streams go on as others, ascending. Before the player uses it.
+    void SetStreamChanges(std::vector<int64_t> positions) { streamChanges_ = std::move(positions); }
+    /// The last such place before the position, or the start. The position itself when nobody has told them.
+    int64_t FindStreamChange(int64_t position) const;
     bool IsGrowing() const { return isGrowing_; }
     /// Positions and times are interpolated.
     virtual bool IsEstimated() const { return false; }
@@ -56,6 +61,7 @@ private:
     const bool isGrowing_ = false;
     mutable std::mutex mutex_;
     std::deque<AVMovieIndexEntry> entries_;
+    std::optional<std::vector<int64_t>> streamChanges_;
 };
 
 /// Any thread.
@@ -67,6 +73,7 @@ public:
     /// Precise: an estimated index may look into the movie for a real place to start.
     virtual AVIndexLookup Lookup(int64_t key, AVIndexColumn column, bool precise = false) = 0;
     virtual std::optional<AVMovieIndexEntry> GetEntry(int32_t number) = 0;
+    virtual int64_t FindStreamChange(int64_t position) { return position; }
     virtual bool IsGrowing() = 0;
     virtual bool IsEstimated() = 0;
     virtual void SetMetaData(std::shared_ptr<AVMovieMetaData> metaData) = 0;
@@ -85,6 +92,7 @@ public:
     std::optional<AVMovieIndexEntry> GetEntry(int32_t number) override {
         return GetMetaData()->GetEntry(number);
     }
+    int64_t FindStreamChange(int64_t position) override { return GetMetaData()->FindStreamChange(position); }
     bool IsGrowing() override { return GetMetaData()->IsGrowing(); }
     bool IsEstimated() override { return GetMetaData()->IsEstimated(); }
     void SetMetaData(std::shared_ptr<AVMovieMetaData> metaData) override;

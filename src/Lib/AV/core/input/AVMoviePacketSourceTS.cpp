@@ -40,7 +40,7 @@ size_t AVMoviePacketSourceTS::ReadPackets(const AVReadRequest& request, AVMovieP
     const auto [packets, consumed] =
         finder_.Read(dataSource_, request.position, request.length, buffer.bytes);
     if (std::exchange(nextPosition_, request.position + int64_t(consumed)) != request.position)
-        filter_.Jump();
+        filter_.Jump(request);
     filter_.Demux(packets, request, buffer);
     return consumed;
 }

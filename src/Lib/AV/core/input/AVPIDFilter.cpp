@@ -2,6 +2,7 @@
 
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVStreamFormatTable.h"
+#include "Lib/AV/core/input/AVMovieMetaData.h"
 #include "Lib/AV/core/input/AVMoviePacketSourceTS.h"
 #include "Lib/AV/core/input/AVSourceFile.h"
 #include "Lib/AV/ts/PMTStreams.h"
@@ -202,11 +203,17 @@ void AVPIDFilter::SetPending(AVStreamSlot slot, const AVStreamPIDEntry& entry) {
     follower_.Choose(ids);
 }
 
+bool AVPIDFilter::IsLedByHost() const {
+    return followsProgramMap_ && requestedProgram_ == kNoProgram;
+}
+
 /// The host's choice stands, but where recordings were joined its streams go on under other PIDs.
 void AVPIDFilter::FollowProgram(const TSPacketRef& packet, int64_t position, Lock& lock) {
-    const bool isLedByHost = followsProgramMap_ && requestedProgram_ == kNoProgram;
-    if (!isLedByHost || !follower_.IsTable(packet.GetPID()) || packet.HasTransportError()) return;
-    if (!follower_.Add(packet, [this] { return firstPrograms_.value_or(std::vector<Program>()); })) return;
+    if (!IsLedByHost() || !follower_.IsTable(packet.GetPID()) || packet.HasTransportError()) return;
+    if (follower_.Add(packet, getFirstPrograms_)) TakeFollowedStreams(position, lock);
+}
+
+void AVPIDFilter::TakeFollowedStreams(int64_t position, Lock& lock) {
     for (size_t slot = 0; slot < kSlotCount; ++slot) {
         AVStreamPIDEntry entry = hostChoice_[slot];
         const auto stream =
@@ -299,7 +306,6 @@ int32_t AVPIDFilter::GetProgramListGeneration() {
 
 void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadRequest& request,
                         AVMoviePacketBuffer& buffer) {
-    if (!firstPrograms_ && player_.GetStreamSelector() == kNoProgram) ReadStart();
     Lock lock(mutex_);
     for (const TSPacketRef& packet : packets) {
         const int64_t position = request.position + (packet.packet - buffer.bytes.data());
@@ -426,9 +432,15 @@ void AVPIDFilter::GetStatus(AVPlayerStatus& status) {
     status.videoFormat = CodecOfContent(contentFlags_, current_[kSlotVideo].key).value_or(status.videoFormat);
 }
 
-void AVPIDFilter::Jump() {
+void AVPIDFilter::Jump(const AVReadRequest& request) {
+    if (!firstPrograms_ && player_.GetStreamSelector() == kNoProgram) ReadStart();
     Lock lock(mutex_);
     router_.Jump();
+    if (!IsLedByHost()) return;
+    const int64_t position =
+        request.constraints ? request.constraints->FindStreamChange(request.position) : request.position;
+    UnlockedFile file(source_, mutex_);
+    if (follower_.Recall(file, position, getFirstPrograms_)) TakeFollowedStreams(request.position, lock);
 }
 
 void AVPIDFilter::Reset() {

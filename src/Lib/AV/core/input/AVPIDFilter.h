@@ -34,8 +34,8 @@ public:
     /// request's position.
     void Demux(std::span<const TSPacketRef> packets, const AVReadRequest& request,
                AVMoviePacketBuffer& buffer);
-    /// The next packets aren't those that follow.
-    void Jump();
+    /// The next packets aren't those that follow, but those that are asked for.
+    void Jump(const AVReadRequest& request);
     void GetStatus(AVPlayerStatus& status);
     /// The tables are collected anew; the streams stay until they say otherwise.
     void Reset();
@@ -49,7 +49,9 @@ private:
     bool Apply(bool force);
     void SetPending(AVStreamSlot slot, const AVStreamPIDEntry& entry);
     void ReadStart();
+    bool IsLedByHost() const;
     void FollowProgram(const TSPacketRef& packet, int64_t position, Lock& lock);
+    void TakeFollowedStreams(int64_t position, Lock& lock);
     AVStreamPIDEntry Choose(AVStreamSlot slot) const;
     void ChooseAll(std::span<const AVStreamSlot> slots, int32_t tableVersion);
     void FillLanguage(AVStreamPIDEntry& entry) const;
@@ -76,7 +78,10 @@ private:
     ProgramFollower follower_;              // of those
     using Program = TransportTables::Program;
     std::optional<std::vector<Program>> firstPrograms_;  // only the reader uses them
-    TimestampRepair repair_;                             // as it was measured
+    const ProgramFollower::FirstPrograms getFirstPrograms_ = [this] {
+        return firstPrograms_.value_or(std::vector<Program>());
+    };
+    TimestampRepair repair_;  // as it was measured
     PerSlot<int32_t> feedKinds_{};
     PerSlot<bool> isSwitched_{};  // the next record begins another stream
     std::vector<AVStreamPIDEntry> streams_, programStreams_;
