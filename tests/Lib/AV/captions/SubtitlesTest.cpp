@@ -319,8 +319,10 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
 
     AVVBIDVBSubtitleParser parser;
     // Two-bit codes 1, 1, 2 through the default map; the bottom field repeats the top one.
-    parser.Parse(page(2, 0) + region(0, true, 1, 1) + colors + object(1, {0x10, 0x58, 0x00, 0xF0}));
-    EXPECT_EQ(ReadRow(parser, 10, 21, 9), "RWWBRRRR.");
+    for (const Bytes& table : {Bytes(), colors}) {  // without one the default colors hold
+        parser.Parse(page(2, 0) + region(0, true, 1, 1) + table + object(1, {0x10, 0x58, 0x00, 0xF0}));
+        EXPECT_EQ(ReadRow(parser, 10, 21, 9), "RWWBRRRR.");
+    }
     EXPECT_EQ(parser.GetDuration(), 5 * kTicksPerSecond);
     // Live subtitles add to a region; this word runs over its edge.
     parser.Parse(page(0, 0) + region(0, false, 2, 5) + object(2, {0x11, 0x20, 0x87, 0x00, 0xF0}));

@@ -204,9 +204,10 @@ void AVVBIDVBSubtitleParser::Render() {
     SubtitleCanvas& canvas = Show(display_.width, display_.height, timeout_ * kTicksPerSecond);
     for (const auto& [id, place] : page_) {
         const auto region = regions_.find(id);
-        if (region == regions_.end() || !cluts_.contains(region->second.clutID)) continue;
+        if (region == regions_.end()) continue;
         const DVBBitmap& bitmap = region->second.bitmap;
-        const std::span<const Color> colors = cluts_.at(region->second.clutID).GetColors(bitmap.depth);
+        CLUT& clut = cluts_.try_emplace(region->second.clutID, CLUT::MakeDefault()).first->second;
+        const std::span<const Color> colors = clut.GetColors(bitmap.depth);
         const int left = display_.windowX + place.x, top = display_.windowY + place.y;
         for (int y = 0; y < bitmap.height; ++y) {
             const uint8_t* row = bitmap.pixels.data() + y * bitmap.width;
