@@ -175,7 +175,8 @@ bool KavelPlayerView::HandleKey(char32_t key, bool isHeld) {
         case ' ': {
             // A button that Tab has reached is pressed by it.
             platform::View* const focus = GetOwner()->GetFocus();
-            if (focus && focus->Describe().role == platform::Role::kButton) return false;
+            if (focus && GetOwner()->ShowsFocus() && focus->Describe().role == platform::Role::kButton)
+                return false;
             TogglePlaying();
             return true;
         }

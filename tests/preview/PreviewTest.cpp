@@ -130,7 +130,10 @@ TEST_F(PreviewTest, StepsGoBackAndPlayingBeginsAnewAtTheEnd) {
         SCOPED_TRACE(name);
         group.RemoveAllAssets();
         Add(name, coding);
-        const user::Step toEnd = [] { platform::ProcessCommand(FourCC("Edg+")); };
+        const user::Step toEnd = [this] {
+            platform::ProcessCommand(FourCC("Edg+"));
+            window->SetFocus(Find("MrkB").Get());  // nobody sees that, so Space isn't for it
+        };
         const auto playsFromStart = [this] { return GetShownNumber() < 30; };
         user::Do({Open(), Sees(steps[0]), user::Key(kKeyLeft), Sees(steps[1]), user::Key(kKeyLeft),
                   Sees(steps[2]), toEnd, Sees(99), user::Key(' '), user::Await(playsFromStart),
