@@ -42,9 +42,10 @@ public:
     void Write(std::span<const std::byte> samples);
     void Drain();
 
-    std::atomic<bool> isOpen = false;
+    std::atomic<bool> isOpen = false, isWanted = false;
 
 private:
+    bool PlayMoment();
     bool WaitForDevice(size_t frames);
     int64_t ToMicroseconds(int64_t frames) const { return frames * 1'000'000 / settings_.sampleRate; }
 
@@ -74,8 +75,29 @@ int32_t AudioOutput::Device::Open() {
         return kStatusAudioFormatRefused;
     }
     bufferFrames_ = buffer;
+    if (settings_.isAwaited && !PlayMoment()) {
+        Close();
+        return kStatusAudioDeviceBusy;
+    }
     isOpen = true;
     return kStatusOK;
+}
+
+/// Only the room for new samples tells that some were played: sound servers make up the delay.
+bool AudioOutput::Device::PlayMoment() {
+    constexpr int64_t kLongestWaking = 10'000'000;
+    const std::vector<std::byte> silence(size_t(snd_pcm_frames_to_bytes(pcm_, settings_.sampleRate / 50)));
+    const snd_pcm_sframes_t written =
+        snd_pcm_writei(pcm_, silence.data(), snd_pcm_uframes_t(settings_.sampleRate / 50));
+    snd_pcm_start(pcm_);
+    const int64_t deadline = GetAudioHostTime() + kLongestWaking;
+    while (isWanted && GetAudioHostTime() < deadline) {
+        const snd_pcm_sframes_t room = snd_pcm_avail(pcm_);
+        if (room < 0) return snd_pcm_recover(pcm_, int(room), 1) >= 0;
+        if (room + written > snd_pcm_sframes_t(bufferFrames_)) return true;
+        SleepUntil(GetAudioHostTime() + 1000);
+    }
+    return false;
 }
 
 void AudioOutput::Device::Close() {
@@ -141,6 +163,7 @@ AudioOutput::AudioOutput(Settings settings)
       thread_("audio device", [device = device_] { device->Close(); }) {}
 
 int32_t AudioOutput::Open() {
+    device_->isWanted = true;
     const auto status = std::make_shared<int32_t>(kStatusOK);
     const bool isDone =
         thread_.Do([device = device_, status] { *status = device->Open(); }, 3 * settings_.patience);
@@ -148,6 +171,7 @@ int32_t AudioOutput::Open() {
 }
 
 void AudioOutput::Close() {
+    device_->isWanted = false;
     thread_.Do([device = device_] { device->Close(); }, settings_.patience);
 }
 

@@ -29,6 +29,9 @@ public:
         int channels = 2, sampleRate = 48000;
         bool isFloat = false;  // else 16 bits
         bool isExact = false;  // refuse a rate that would have to be converted
+        /// Wireless devices take samples long before they are awake. With this, one is open once it has
+        /// played a moment of silence.
+        bool isAwaited = false;
         int64_t bufferMicroseconds = 80'000;
         /// How much longer than a healthy device one may take, whose buffer has run empty by then; three
         /// times that to be opened.
@@ -45,6 +48,8 @@ public:
     void Close();
     /// False also after the device has failed, and while it hangs.
     bool IsOpen() const;
+    /// A call is late: the device wakes, or hangs.
+    bool IsBusy() const { return !thread_.IsIdle(); }
 
     /// Waits until that many sample frames fit; answers the time at which the first of them will be heard.
     int64_t WaitForRoom(size_t frames);

@@ -22,6 +22,10 @@ constexpr int kBlocksPerSecond = 50;
 constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
 constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
 constexpr int64_t kReopenMicroseconds = 2'000'000;
+constexpr int64_t kLongestWaking = 3'000'000;
+
+/// The last that was heard of a device: nothing. Nobody waits for it again.
+std::atomic<bool> isDeviceDead = false;
 
 struct Form {
     int sampleRate = kRate, channels = kChannels;
@@ -69,7 +73,11 @@ class PulledAudioOutput::Implementation {
 public:
     Implementation(Render render, const std::string& device)
         : render_(std::move(render)),
-          device_({.device = device, .channels = kChannels, .sampleRate = kRate, .isFloat = true}) {}
+          device_({.device = device,
+                   .channels = kChannels,
+                   .sampleRate = kRate,
+                   .isFloat = true,
+                   .isAwaited = true}) {}
 
     ~Implementation() {
         Change([this] { isEnding_ = true; });
@@ -79,6 +87,8 @@ public:
     void SetRunning(bool isRunning) {
         Change([&] { isRunning_ = isRunning; });
     }
+
+    bool IsWaking() const { return isRunning_ && !isAwake_; }
 
     std::atomic<Form> form;
     std::atomic<float> volume = 1;
@@ -96,10 +106,12 @@ private:
         while (WaitForStart()) {
             nextOpening_ = 0;
             declicker_.JumpToVolume(volume);
-            for (int idleBlocks = 0; idleBlocks < kBlocksAfterStop && !isEnding_;)
+            AwaitDevice();
+            isAwake_ = isRunning_.load();
+            for (int idleBlocks = 0; isAwake_ && idleBlocks < kBlocksAfterStop && !isEnding_;)
                 idleBlocks = PlayBlock() ? 0 : idleBlocks + 1;
+            isAwake_ = hasDevice = false;
             device_.Close();
-            hasDevice = false;
         }
     }
 
@@ -109,13 +121,25 @@ private:
         return !isEnding_;
     }
 
+    void OpenDevice() {
+        if (device_.IsOpen() || GetAudioHostTime() < nextOpening_) return;
+        (void)device_.Open();
+        nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
+    }
+
+    /// What is rendered for a device that wakes is never heard.
+    void AwaitDevice() {
+        OpenDevice();
+        const int64_t latest = GetAudioHostTime() + (isDeviceDead ? 0 : kLongestWaking);
+        while (device_.IsBusy() && isRunning_ && !isEnding_ && GetAudioHostTime() < latest)
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+
     /// False while stopped.
     bool PlayBlock() {
-        if (!device_.IsOpen() && GetAudioHostTime() >= nextOpening_) {
-            (void)device_.Open();
-            nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
-        }
+        OpenDevice();
         hasDevice = device_.IsOpen();
+        isDeviceDead = device_.IsBusy();
         const int64_t held = int64_t(limiter_.GetHeldSamples()) * 1'000'000 / kRate;
         const int64_t heardAt = device_.WaitForRoom(kBlockFrames) + held;
 
@@ -179,8 +203,7 @@ private:
 
     std::mutex mutex_;  // for these; held while rendering
     std::condition_variable changed_;
-    bool isRunning_ = false;
-    std::atomic<bool> isEnding_ = false;
+    std::atomic<bool> isRunning_ = false, isAwake_ = false, isEnding_ = false;
 
     // The thread's own
     AudioOutput device_;
@@ -213,6 +236,9 @@ void PulledAudioOutput::Stop() {
 }
 void PulledAudioOutput::MarkDiscontinuity() {
     implementation_->isDiscontinuous = true;
+}
+bool PulledAudioOutput::IsWaking() const {
+    return implementation_->IsWaking();
 }
 bool PulledAudioOutput::HasDevice() const {
     return implementation_->hasDevice;

@@ -36,6 +36,9 @@ public:
     void Stop();
     /// The next samples don't continue the last ones: a seek while playing.
     void MarkDiscontinuity();
+    /// Started, and waiting for the device: Render isn't called yet. That lasts three seconds at most, and
+    /// no time with a device that was dead before.
+    bool IsWaking() const;
     /// Whether the samples are really heard.
     bool HasDevice() const;
 

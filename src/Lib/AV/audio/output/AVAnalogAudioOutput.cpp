@@ -103,6 +103,12 @@ void AVAnalogAudioOutput::SetLatencySource(const AVAudioDecoder* decoder) {
     latencySource_ = decoder;
 }
 
+/// The pictures wait for a device that wakes.
+bool AVAnalogAudioOutput::IsConsuming(bool /*isDeviceGivenUp*/) const {
+    const std::lock_guard lock(unitMutex_);
+    return !unit_ || !unit_->IsWaking();
+}
+
 void AVAnalogAudioOutput::HogGranted() {
     const std::lock_guard lock(mutex_);
     if (!std::exchange(isClaimed_, true) && device_.IsDigitalCapable()) device_.SetHogMode(true);

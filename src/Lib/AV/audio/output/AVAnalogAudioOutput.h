@@ -37,6 +37,7 @@ public:
     void SetRate(double rate) override;
     void ClearUnderrun() override { isUnderrun_ = false; }
     void SetLatencySource(const AVAudioDecoder* decoder) override;
+    bool IsConsuming(bool isDeviceGivenUp) const override;
 
 private:
     void HogGranted() override;
@@ -75,7 +76,7 @@ private:
     std::atomic<bool> isUnderrun_ = false, hasJustStarted_ = false;
 
     mutable std::mutex mutex_;                              // the device's thread only tries it
-    std::mutex unitMutex_;                                  // around changes of the unit, too, for the volume
+    mutable std::mutex unitMutex_;                          // around changes of the unit, too, for the volume
     Format format_ = {.sampleRate = 48000, .channels = 2};  // of the frames that are heard now
     AVAudioProvider* provider_ = nullptr;
     const AVAudioDecoder* latencySource_ = nullptr;
