@@ -51,30 +51,46 @@ bool IsBefore(const std::string& a, const std::string& b) {
     return a.size() - i < b.size() - j || (a.size() - i == b.size() - j && a < b);
 }
 
-/// The film that a GoPro camera's file is a chapter of, as such cameras cut long ones. The chapter's number
-/// comes first in the name: GH010012, GH020012, or with older ones GOPR0012, GP010012. Empty for other files.
-std::string GetChapteredFilm(const TFSSpec& file) {
-    constexpr std::string_view kKinds = "HPSX";
-    const std::string name = UpperCase(file.GetNameBytes());
-    const auto areDigits = [&](size_t at, size_t count) {
-        return std::ranges::all_of(name.substr(at, count), IsDigit);
-    };
-    if (!name.starts_with('G') || name.find('.') != 8 || !areDigits(4, 4)) return {};
-    const bool isFirst = name.starts_with("GOPR");
-    if (!isFirst && (!areDigits(2, 2) || kKinds.find(name[1]) == kKinds.npos)) return {};
-    const std::string path = file.GetPOSIXPath();
-    return path.substr(0, path.size() - name.size()) + (isFirst ? 'P' : name[1]) + name.substr(4, 4);
+/// GoPro cameras cut long films into chapters, whose number comes first in the name: GH010012, GH020012, or
+/// with older ones GOPR0012, GP010012.
+struct Chapter {
+    std::string film, number;  // "GH0012" and "02"; empty for other files
+};
+Chapter GetChapter(const std::string& fileName) {
+    if (fileName.find('.') != 8 || std::toupper(uint8_t(fileName[0])) != 'G') return {};
+    const std::string name = UpperCase(fileName), film = name.substr(4, 4), number = name.substr(2, 2);
+    if (!std::ranges::all_of(film, IsDigit)) return {};
+    if (name.starts_with("GOPR")) return {"GOPR" + film, "00"};
+    const bool isChapter = std::string_view("HPSX").find(name[1]) != std::string_view::npos &&
+                           std::ranges::all_of(number, IsDigit);
+    return isChapter ? Chapter{(name[1] == 'P' ? "GOPR" : name.substr(0, 2)) + film, number} : Chapter();
 }
 
-/// By their names alone the second chapters of all films would come behind all first ones.
+/// For the order of a folder: by their names alone the second chapters of all films would come behind all
+/// first ones.
+std::string PutFilmFirst(const std::string& fileName) {
+    const Chapter chapter = GetChapter(fileName);
+    return chapter.film.empty() ? fileName : chapter.film + ' ' + chapter.number + fileName;
+}
+
+/// Whoever chooses files gets them in the order of their names, or in one of their own. In both, a film's
+/// chapters belong together.
 void GatherChapters(SourceList& sources) {
+    const auto getFilm = [](const TFSSpec& file) {
+        const std::string name = file.GetNameBytes(), path = file.GetPOSIXPath();
+        const std::string film = GetChapter(name).film;
+        return film.empty() ? film : path.substr(0, path.size() - name.size()) + film;
+    };
     std::map<std::string, SourceList> films;
     for (const TFSSpec& source : sources)
-        if (const std::string film = GetChapteredFilm(source); !film.empty()) films[film].push_back(source);
+        if (const std::string film = getFilm(source); !film.empty()) films[film].push_back(source);
     if (films.empty()) return;
+    for (auto& [name, chapters] : films)
+        std::ranges::stable_sort(chapters, {},
+                                 [](const TFSSpec& file) { return GetChapter(file.GetNameBytes()).number; });
     SourceList result;
     for (const TFSSpec& source : sources) {
-        if (const auto film = films.find(GetChapteredFilm(source)); film != films.end())
+        if (const auto film = films.find(getFilm(source)); film != films.end())
             std::ranges::move(std::exchange(film->second, {}), std::back_inserter(result));
         else
             result.push_back(source);
@@ -118,7 +134,7 @@ public:
         std::vector<std::string> names;
         const bool isRead = platform::ListFolder(folder.GetPOSIXPath(), names) == 0;
         if (!isRead && depth > 0 && folder.GetNameBytes() != "lost+found") unreadable_.push_back(folder);
-        std::sort(names.begin(), names.end(), IsBefore);
+        std::ranges::sort(names, IsBefore, PutFilmFirst);
         const size_t filesBefore = files.size();
         for (const std::string& name : names) {
             if (name[0] == '.') continue;

@@ -469,8 +469,9 @@ TEST(SourceScanner, FoldersBecomeTheirFilms) {
 
 TEST(SourceScanner, ChaptersFollowTheirFilm) {
     const ScratchFolder folder;
-    const Names inOrder = {"GH010012.MP4", "GH020012.MP4", "GH030012.MP4", "GH010013.MP4",  "GOPR0007.MP4",
-                           "GP010007.MP4", "GP020007.MP4", "GOPR0008.MP4", "GoPro cut.mp4", "GX010012.MP4"};
+    const Names inOrder = {"GH020011.MP4", "GH010012.MP4", "GH020012.MP4",  "GH030012.MP4",
+                           "GH010013.MP4", "GOPR0007.MP4", "GP010007.MP4",  "GP020007.MP4",
+                           "GP010008.MP4", "GOPR0009.MP4", "GoPro cut.mp4", "GX010012.MP4"};
     for (const std::string& name : inOrder) WriteText(folder / name, "film");
     const auto list = [&](SourceList sources) {
         SourceList setAside;
@@ -485,8 +486,9 @@ TEST(SourceScanner, ChaptersFollowTheirFilm) {
     };
     EXPECT_EQ(list(choose({"GH010012.MP4", "GH010013.MP4", "GH020012.MP4"})),
               (Names{"GH010012.MP4", "GH020012.MP4", "GH010013.MP4"}));
-    const Names own = {"GH010013.MP4", "GH010012.MP4"};
-    EXPECT_EQ(list(choose(own)), own);
+    EXPECT_EQ(list(choose({"GH010013.MP4", "GH020012.MP4", "GH010012.MP4"})),
+              (Names{"GH010013.MP4", "GH010012.MP4", "GH020012.MP4"}))
+        << "the latest first";
 }
 
 TEST(SourceScanner, LeavesOutThePreviewsBesideClips) {
