@@ -95,6 +95,23 @@ private:
     int64_t missingTicksLeft_ = kMaxTicks;
 };
 
+/// One film may have a title for each language. Whoever plays one of them gets the streams of all.
+void ShareStreams(std::vector<DVDTitleSet::Title>& titles) {
+    const auto addMissing = [](std::vector<DVDTitleSet::Stream>& streams,
+                               const std::vector<DVDTitleSet::Stream>& others) {
+        for (const DVDTitleSet::Stream& other : others)
+            if (!std::ranges::count(streams, other.streamID, &DVDTitleSet::Stream::streamID))
+                streams.push_back(other);
+    };
+    for (DVDTitleSet::Title& title : titles) {
+        for (const DVDTitleSet::Title& other : titles) {
+            if (&other == &title || other.pieces != title.pieces) continue;
+            addMissing(title.audio, other.audio);
+            addMissing(title.subpictures, other.subpictures);
+        }
+    }
+}
+
 class TableReader {
 public:
     TableReader(std::span<const uint8_t> tables, CBigFile& video) : tables_(tables), video_(video) {}
@@ -113,6 +130,7 @@ public:
             set.titles.push_back(ReadTitle(chapters.At(start), (std::max(start, end) - start) / 4, chains));
             start = end;
         }
+        ShareStreams(set.titles);
         return set;
     }
 

@@ -13,6 +13,8 @@ struct DVDTitleSet {
     struct Piece {
         uint32_t firstSector, lastSector;  // counted from VTS_nn_1.VOB
         int64_t duration;                  // ticks
+
+        bool operator==(const Piece&) const = default;
     };
     struct Stream {
         int32_t streamID;

@@ -156,7 +156,7 @@ std::vector<Playlist> ReadTitles(const TFSSpec& bdmvFolder, const std::set<std::
     return titles;
 }
 
-/// Takes out the lists that play the same clips as one before, and those that only string others together.
+/// Takes out the lists that play the same clips as one before, and those of which others show everything.
 void KeepFilms(std::vector<Playlist>& titles) {
     std::set<std::set<std::string>> sets;
     std::erase_if(titles, [&](const Playlist& title) { return !sets.insert(GetClips(title)).second; });
@@ -172,13 +172,14 @@ void KeepFilms(std::vector<Playlist>& titles) {
         clip.length = clip.duration;
         clip.offset = std::exchange(end, end + clip.length);
     }
-    std::vector<CFileRangeList> films;
+    std::vector<CFileRangeList> ranges;
     for (const Playlist& title : titles) {
-        films.emplace_back();
-        for (const PlayItem& item : title) films.back().push_back(clips[item.clip]);
+        ranges.emplace_back();
+        for (const PlayItem& item : title) ranges.back().push_back(clips[item.clip]);
     }
-    auto film = films.begin();
-    std::erase_if(titles, [&](const Playlist&) { return OnlyStringsFilms(*film++, films); });
+    const std::vector<bool> areFilms = FindFilms(ranges);
+    auto isFilm = areFilms.begin();
+    std::erase_if(titles, [&](const Playlist&) { return !*isFilm++; });
 }
 
 std::vector<TFSSpec> ListClips(const TFSSpec& streams) {

@@ -82,7 +82,9 @@ int64_t CountShared(TitlePlace title, const CFileRangeList& film) {
 
 }  // namespace
 
-bool OnlyStringsFilms(const CFileRangeList& title, const std::vector<CFileRangeList>& titles) {
+/// "Play all": the title shows other films one after the other, and nothing else. Parts of those may be left
+/// out, such as credits. But a longer version of a film is no string of the shorter one and its new scenes.
+static bool OnlyStringsFilms(const CFileRangeList& title, const std::vector<CFileRangeList>& titles) {
     const int64_t length = title.GetLength();
     std::vector<const CFileRangeList*> films;
     for (const CFileRangeList& other : titles)
@@ -90,27 +92,51 @@ bool OnlyStringsFilms(const CFileRangeList& title, const std::vector<CFileRangeL
     TitlePlace place(title);
     while (!place.IsAtEnd()) {
         int64_t longest = 0;
-        for (const CFileRangeList* film : films) {
-            const int64_t shared = CountShared(place, *film);
-            if (shared > film->GetLength() / 2) longest = std::max(longest, shared);
+        auto next = films.end();
+        for (auto film = films.begin(); film != films.end(); ++film) {
+            const int64_t shared = CountShared(place, **film);
+            if (shared <= std::max(longest, (*film)->GetLength() / 2)) continue;
+            longest = shared;
+            next = film;
         }
-        if (longest == 0) return false;
+        if (next == films.end()) return false;
+        films.erase(next);  // a damaged table may repeat a place thousands of times
         place.Skip(longest);
     }
     return true;
 }
 
+/// The other title shows the same film, and with it at most a logo or a warning.
+static bool IsShownBy(const CFileRangeList& other, const CFileRangeList& title) {
+    const int64_t length = title.GetLength(), duration = title.GetDuration();
+    const int64_t more = other.GetDuration() - duration;
+    return other.GetLength() > length && duration >= kShortestDiscTitle && more >= 0 &&
+           more < kShortestDiscTitle && CountShared(TitlePlace(title), other) == length;
+}
+
+std::vector<bool> FindFilms(const std::vector<CFileRangeList>& titles) {
+    std::vector<bool> areFilms;
+    for (const CFileRangeList& title : titles) areFilms.push_back(!OnlyStringsFilms(title, titles));
+    const std::vector<bool> areNoStrings = areFilms;
+    for (size_t i = 0; i < titles.size(); ++i)
+        for (size_t j = 0; j < titles.size() && areFilms[i]; ++j)
+            areFilms[i] = !areNoStrings[j] || !IsShownBy(titles[j], titles[i]);
+    return areFilms;
+}
+
 void KeepFilms(std::vector<DiscTitle>& titles) {
-    std::vector<CFileRangeList> films;
+    std::vector<CFileRangeList> different;
     std::erase_if(titles, [&](const DiscTitle& title) {
         const int64_t length = title.ranges.GetLength();
-        const bool isRepeat = std::ranges::any_of(films, [&](const CFileRangeList& film) {
-            return film.GetLength() == length && CountShared(TitlePlace(title.ranges), film) == length;
+        const bool isRepeat = std::ranges::any_of(different, [&](const CFileRangeList& other) {
+            return other.GetLength() == length && CountShared(TitlePlace(title.ranges), other) == length;
         });
-        if (!isRepeat) films.push_back(title.ranges);
+        if (!isRepeat) different.push_back(title.ranges);
         return isRepeat;
     });
-    std::erase_if(titles, [&](const DiscTitle& title) { return OnlyStringsFilms(title.ranges, films); });
+    const std::vector<bool> areFilms = FindFilms(different);
+    auto isFilm = areFilms.begin();
+    std::erase_if(titles, [&](const DiscTitle&) { return !*isFilm++; });
 }
 
 std::vector<DiscTitle> ScanDVDVideoTitleSet(const TFSSpec& location, int32_t titleNumber) {

@@ -24,8 +24,8 @@ struct DiscTitle {
 std::vector<DiscTitle> ScanDVDVideoTitleSet(const TFSSpec& location, int32_t titleNumber = 0);
 std::vector<DiscTitle> ScanHDDVDTitleSet(const TFSSpec& location, int32_t titleNumber = 0);
 
-/// Takes out the titles that repeat one before, and those that only string others together.
+/// Takes out the titles that repeat one before, and those of which others show everything.
 void KeepFilms(std::vector<DiscTitle>& titles);
-/// "Play all": the title shows other films one after the other, and nothing else. Parts of those may be left
-/// out, such as credits. But a longer version of a film is no string of the shorter one and its new scenes.
-bool OnlyStringsFilms(const CFileRangeList& title, const std::vector<CFileRangeList>& titles);
+/// Of different titles: false for those that only string others together ("play all"), and for a film that
+/// another title shows with a logo more.
+std::vector<bool> FindFilms(const std::vector<CFileRangeList>& titles);

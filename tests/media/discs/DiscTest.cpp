@@ -126,7 +126,7 @@ TEST(Disc, TitlesOfADVD) {
 }
 
 TEST(Disc, TitlesThatOnlyRepeatOthersAreNoFilms) {
-    // What the titles play, in minutes of the disc, and the numbers of those that stay.
+    // What the titles play, in half minutes of the disc, and the numbers of those that stay.
     using Pieces = std::vector<std::pair<int, int>>;
     struct Case {
         const char* disc;
@@ -146,12 +146,14 @@ TEST(Disc, TitlesThatOnlyRepeatOthersAreNoFilms) {
              {"another order", {{{0, 40}, {80, 120}}, {{80, 120}, {0, 40}}}, {1, 2}},
              {"a longer version, and its new scene", {{{0, 40}, {50, 90}}, {{0, 90}}, {{40, 50}}}, {1, 2, 3}},
              {"parts in common", {{{0, 40}, {80, 90}}, {{40, 80}, {80, 90}}}, {1, 2}},
+             {"without the logo, too", {{{1, 40}}, {{0, 40}}, {{40, 80}}}, {2, 3}},
          }) {
         std::vector<DiscTitle> titles;
         for (const Pieces& pieces : c.titles) {
             titles.push_back({int32_t(titles.size()) + 1, {}});
             for (const auto& [start, end] : pieces)
-                titles.back().ranges.push_back({{}, start, end - start, (end - start) * kShortestDiscTitle});
+                titles.back().ranges.push_back(
+                    {{}, start, end - start, (end - start) * kShortestDiscTitle / 2});
         }
         KeepFilms(titles);
         std::vector<int32_t> films;
@@ -200,23 +202,33 @@ TEST(Disc, ADVDsTablesTellTheFirstAngleAndEachTrack) {
         constexpr uint32_t kPCM = 4 << 13, kDTS = 6 << 13, kNoText = 0;
         out.U8(isWide ? 0x0C : 0).U8(0);
         out.BE16(2).BE16(kPCM).Text("de").Zeros(4).BE16(kDTS).Text("en").Zeros(4).Zeros(0x254 - 0x214);
-        out.BE16(1).BE16(kNoText).Text("fr").Zeros(2).Zeros(kSector - 0x25C);
-        out.BE16(1).BE16(0).BE32(15).BE32(12).BE16(1).BE16(1).Zeros(kSector - 16);  // one title, one chapter
-        out.BE16(1).Zeros(6).BE32(0).BE32(16);                                      // in one chain
-        const size_t chain = out.GetSize();
-        out.Zeros(3).U8(4).Zeros(8).BE16(0x8100).BE16(0x8200).Zeros(12);  // streams 1 and 2
-        out.U8(0x80).U8(0x81).Zeros(0xE8 - 0x1E).BE16(0xEA);  // subtitles 0, and 1 for wide pictures
-        ASSERT_EQ(out.GetSize() - chain, 0xEAu);
-        constexpr uint32_t kOneSecond = 0x00000140;
-        uint32_t sector = 0;
-        for (const uint32_t angle : {0x00, 0x50, 0xD0, 0x00}) {  // none, the first of two, the second, none
-            out.U8(angle).Zeros(3).BE32(kOneSecond).BE32(sector).Zeros(8).BE32(sector + 99);
-            sector += 100;
+        out.BE16(2).BE16(kNoText).Text("fr").Zeros(2).BE16(kNoText).Text("it").Zeros(2);
+        out.Zeros(kSector - 0x262);
+        // Two titles, each with a chapter in a chain of its own. The second one shows the same with the other
+        // subtitles.
+        constexpr uint32_t kCells = 4, kChainSize = 0xEA + 24 * kCells;
+        out.BE16(2).BE16(0).BE32(23).BE32(16).BE32(20).BE16(1).BE16(1).BE16(2).BE16(1).Zeros(kSector - 24);
+        out.BE16(2).Zeros(6).BE32(0).BE32(24).BE32(0).BE32(24 + kChainSize);
+        for (const bool isSecond : {false, true}) {
+            const size_t chain = out.GetSize();
+            out.Zeros(3).U8(kCells).Zeros(8).BE16(0x8100).BE16(0x8200).Zeros(12);  // streams 1 and 2
+            if (isSecond)
+                out.Zeros(4).U8(0x85).U8(0x85).Zeros(0xE8 - 0x22);
+            else
+                out.U8(0x80).U8(0x81).Zeros(0xE8 - 0x1E);  // subtitles 0, and 1 for wide pictures
+            out.BE16(0xEA);
+            ASSERT_EQ(out.GetSize() - chain, 0xEAu);
+            constexpr uint32_t kOneSecond = 0x00000140;
+            uint32_t sector = 0;
+            for (const uint32_t angle : {0x00, 0x50, 0xD0, 0x00}) {  // none, first of two, second, none
+                out.U8(angle).Zeros(3).BE32(kOneSecond).BE32(sector).Zeros(8).BE32(sector + 99);
+                sector += 100;
+            }
         }
         WriteWholeFile(folder / "VTS_01_0.IFO", out.Take());
 
         const std::optional<DVDTitleSet> set = DVDTitleSet::Read(TFSSpec(folder / "VTS_01_1.VOB"));
-        ASSERT_TRUE(set && set->titles.size() == 1);
+        ASSERT_TRUE(set && set->titles.size() == 2);
         const DVDTitleSet::Title& title = set->titles[0];
         ASSERT_EQ(title.pieces.size(), 2u);
         EXPECT_EQ(title.pieces[0].lastSector, 199u);
@@ -226,8 +238,9 @@ TEST(Disc, ADVDsTablesTellTheFirstAngleAndEachTrack) {
         EXPECT_EQ(title.audio[0].language, 0x646575);  // "deu"
         EXPECT_EQ(title.audio[1].streamID, 0x18A);
         EXPECT_EQ(title.audio[1].language, 0x656E67);  // "eng"
-        ASSERT_EQ(title.subpictures.size(), 1u);
+        ASSERT_EQ(title.subpictures.size(), 2u);
         EXPECT_EQ(title.subpictures[0].streamID, isWide ? 0x121 : 0x120);
+        EXPECT_EQ(title.subpictures[1].language, 0x697461);  // "ita"
     }
 }
 
