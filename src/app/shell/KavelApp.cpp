@@ -205,7 +205,8 @@ bool KavelApp::ProcessCommand(const HICommand& command, TCarbonEvent& event) {
         case kThoroughEncoder:
         case kFastEncoder:
             SetLastEncoder(command.commandID);
-            SetEncoderChoice(command.commandID);  // from the run's next film on
+            if (mainWindow_ && mainWindow_->IsRunByPerson())
+                SetEncoderChoice(command.commandID);  // from the run's next film on
             return true;
         case kCommandUpdateChecksChanged:
             return preferencesWindow_ && preferencesWindow_->ProcessCommand(command, event);

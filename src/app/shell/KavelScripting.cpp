@@ -100,6 +100,8 @@ OSStatus StopEncoding(KavelMainWindow& window, const PropertyArray&) {
 OSStatus SetEncoder(const PropertyArray& arguments) {
     const std::string& name = Text(arguments[0]);
     if (name == "HW" || name == "QT" || name == "MC") encoder = FourCC({'T', 'c', name[0], name[1], 0});
+    const KavelMainWindow* const window = KavelMainWindow::Get();
+    if (window && window->IsEncoding() && !window->IsRunByPerson()) SetEncoderChoice(encoder);
     return noErr;
 }
 
