@@ -1,5 +1,6 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "core/text/Languages.h"
 #include "import/SourceOpening.h"
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/SSAScript.h"
@@ -144,25 +145,68 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
     for (const SubtitleTrackSource& file : SubtitleFileImporter::Import(TFSSpec(folder / "Film.mkv")))
         languages.push_back(file.language);
     EXPECT_EQ(languages, (std::vector<uint32_t>{Language("eng"), Language("fra"), Language("deu"), 0}));
-    for (const auto& [name, language] : {std::pair("F.fr-CA.srt", "fra"),
-                                         {"F.es-AR.srt", "spa"},
-                                         {"F_sv-SE.srt", "swe"},
-                                         {"F [zh-TW].srt", "zho"},
-                                         {"F.en_US.srt", "eng"},
-                                         {"F.pt-BR.srt", "por"},
-                                         {"F.zh-CN.srt", "zho"},
-                                         {"Dr.No-de.srt", "deu"},
-                                         {"F-xx-YY.srt", ""},
-                                         {"F.en.de.srt", "deu"}})
-        EXPECT_EQ(LanguageFromFileName(TFSSpec(folder / name)), LanguageFromCode(language)) << name;
-    const TFSSpec film(folder / "The Forced March.mkv");
-    for (const auto& [name, kind] : {std::pair("The Forced March.en.srt", 0),
-                                     {"the forced march.en.forced.srt", kForcedSubtitles},
-                                     {"The Forced March [SDH].srt", kSubtitlesForDeaf},
-                                     {"The Forced March-en-cc.srt", kSubtitlesForDeaf}})
-        EXPECT_EQ(SubtitleKindFromFileName(TFSSpec(folder / name), film), kind) << name;
     EXPECT_EQ(LanguageFromCode("chs"), Language("zho"));
     EXPECT_EQ(LanguageFromCode("jp"), Language("jpn"));
+}
+
+TEST(SubtitleFiles, TheirNamesTellLanguageAndKind) {
+    struct Name {
+        const char *marks, *language;
+        int kind = 0;
+        const char* name = "";
+    };
+    for (const Name& c :
+         std::initializer_list<Name>{{"", ""},
+                                     {".EN", "eng"},
+                                     {"_ger", "deu"},
+                                     {"-de", "deu"},
+                                     {" [fr]", "fra"},
+                                     {" (2019).de", "deu", 0, "2019"},
+                                     {".English", "eng"},
+                                     {" - FRANC\u0327AIS", "fra"},
+                                     {".Espanol", "spa"},
+                                     {".Romanian", "ron"},
+                                     {".Русский", "rus"},
+                                     {".中文", "zho"},
+                                     {".Tiếng Việt", "vie"},
+                                     {".Farsi", "fas", 0, "Farsi"},
+                                     {".en-US", "eng", 0, "en-US"},
+                                     {".es-419", "spa", 0, "es-419"},
+                                     {"_sv-SE", "swe", 0, "sv-SE"},
+                                     {".br", "por", 0, "br"},
+                                     {" [zh-Hant-TW]", "zho", 0, "zh-Hant-TW"},
+                                     {".chs&eng", "zho", 0, "chs&eng"},
+                                     {".Portuguese (Brazilian)", "por", 0, "Portuguese (Brazilian)"},
+                                     {".Latin American Spanish", "spa", 0, "Latin American Spanish"},
+                                     {".hi", "hin"},
+                                     {".hi.hi", "hin", kSubtitlesForDeaf},
+                                     {".English [SDH]", "eng", kSubtitlesForDeaf},
+                                     {".forced.en", "eng", kForcedSubtitles},
+                                     {".pt-BR.forced.sdh", "por", kForcedSubtitles, "pt-BR"},
+                                     {".Commentary", "", kSubtitleCommentary},
+                                     {".en.2", "eng", 0, "2"},
+                                     {".en.de", "deu"},
+                                     {".1080p.WEB-DL.x264-GRP.en", "eng", 0, "1080p.WEB-DL.x264-GRP"},
+                                     {".signs", "", 0, "signs"},
+                                     {"-xx-YY", "", 0, "xx-YY"}}) {
+        const SubtitleFileMarks marks = ReadSubtitleFileMarks(c.marks);
+        EXPECT_EQ(marks.language, LanguageFromCode(c.language)) << c.marks;
+        EXPECT_EQ(marks.kind, c.kind) << c.marks;
+        EXPECT_EQ(marks.name, c.name) << c.marks;
+    }
+}
+
+TEST(SubtitleFiles, OnlyWhatStandsBehindTheFilmsNameCountsAndNoTwoLookAlike) {
+    const ScratchFolder folder;
+    const std::string text = "1\n00:00:01,000 --> 00:00:02,000\nx\n";
+    for (const char* marks : {".en.forced.srt", ".en.signs.srt", ".en.srt", ".eng.srt", ".srt", ".fr.srt"})
+        Write(folder / ("Back to the Cafe\u0301" + std::string(marks)), text);
+    std::string shown;
+    for (const SubtitleTrackSource& file :
+         SubtitleFileImporter::Import(TFSSpec(folder / "back to the Café.mkv")))
+        shown += CopyLanguageDisplayName(file.language).GetUTF8CString() + " " + std::to_string(file.kind) +
+                 " " + file.name.GetUTF8CString() + "; ";
+    EXPECT_EQ(shown, "English 9 ; English 0 .en.srt; English 0 .eng.srt; French 0 ;  0 ; English 0 signs; ");
 }
 
 TEST(SubtitleFiles, SRTNeedsNoNumbersAndNoWords) {

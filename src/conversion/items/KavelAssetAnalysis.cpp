@@ -74,6 +74,7 @@ void AddSubtitleFiles(const TFSSpec& source, BasicMovieInfo& info) {
                                                         .height = file.height,
                                                         .language = file.language,
                                                         .kind = file.kind,
+                                                        .name = file.name,
                                                         .damagedFile = file.GetDamagedFile()};
     }
 }

@@ -3,10 +3,13 @@
 #include "core/Texts.h"
 #include "platform/base/Locale.h"
 
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
 #include <unicode/uloc.h>
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 
 namespace {
 
@@ -124,6 +127,25 @@ uint16_t Pack(const char* letters) {
     return uint16_t((letters[0] & 0x1F) << 10 | (letters[1] & 0x1F) << 5 | (letters[2] & 0x1F));
 }
 
+/// Empty when there is none.
+std::u16string GetDisplayName(const std::string& language, const std::string& locale) {
+    char16_t name[200];
+    UErrorCode error = U_ZERO_ERROR;
+    const int32_t length =
+        uloc_getDisplayLanguage(language.c_str(), locale.c_str(), name, int32_t(std::size(name)), &error);
+    return U_FAILURE(error) || length <= 0 ? std::u16string() : std::u16string(name, size_t(length));
+}
+
+/// In small letters.
+std::u16string WithoutAccents(const std::u16string& text) {
+    UErrorCode error = U_ZERO_ERROR;
+    const icu::UnicodeString parts = icu::Normalizer2::getNFDInstance(error)->normalize(
+        icu::UnicodeString(text.data(), int32_t(text.size())).foldCase(), error);
+    std::u16string letters(parts.getBuffer(), size_t(parts.length()));
+    std::erase_if(letters, [](char16_t c) { return u_charType(c) == U_NON_SPACING_MARK; });
+    return letters;
+}
+
 std::string LettersOf(uint32_t code, int count) {
     std::string letters;
     for (int i = count - 1; i >= 0; --i) letters += char(code >> (8 * i));
@@ -194,10 +216,21 @@ TCFString CopyLanguageDisplayName(uint32_t code) {
         two = ISO639ThreeToTwoLetter(letters);
     if (two == 0) return TCFString(LettersOf(letters, 3));
     const std::string language = LettersOf(two, 2);
-    char16_t name[200];
-    UErrorCode error = U_ZERO_ERROR;
-    const int32_t length = uloc_getDisplayLanguage(language.c_str(), platform::GetUserLocale().c_str(), name,
-                                                   int32_t(std::size(name)), &error);
-    if (U_FAILURE(error) || length <= 0) return TCFString(language);
-    return TCFString(std::u16string(name, size_t(length)));
+    const std::u16string name = GetDisplayName(language, platform::GetUserLocale());
+    return name.empty() ? TCFString(language) : TCFString(name);
+}
+
+uint32_t LanguageFromName(const TCFString& name) {
+    static const std::map<std::u16string, uint32_t> names = [] {
+        std::map<std::u16string, uint32_t> all;
+        for (const Language& row : kLanguages) {
+            if (row.two == std::string_view("mo")) continue;  // an older code for Romanian
+            const std::string code = *row.two ? row.two : row.three;
+            for (const std::string& locale : {std::string("en"), code, platform::GetUserLocale()})
+                all.try_emplace(WithoutAccents(GetDisplayName(code, locale)), CodeOf(row.three) & 0xFFFFFF);
+        }
+        return all;
+    }();
+    const auto found = names.find(WithoutAccents(name.GetUTF16()));
+    return found == names.end() ? 0 : found->second;
 }

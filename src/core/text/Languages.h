@@ -26,3 +26,6 @@ uint32_t NormalizeLanguageCode(uint32_t code);
 
 /// The language's name in the person's own language, from any form of code.
 TCFString CopyLanguageDisplayName(uint32_t code);
+/// From the language's name in English, in itself or in the person's own language, with or without accents: a
+/// code of three letters; 0 for none.
+uint32_t LanguageFromName(const TCFString& name);

@@ -111,6 +111,7 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
                                       .height = file.height,
                                       .language = file.language,
                                       .kind = file.kind,
+                                      .name = file.name,
                                       .damagedFile = file.GetDamagedFile()});
         }
         const bool usable = info.video.codec != 0 || (!info.audio.empty() && info.audio[0].codec != 0);

@@ -1,12 +1,14 @@
 #include "import/subtitles/FileLanguage.h"
 
-#include "core/ASCII.h"
 #include "core/text/Languages.h"
 #include "media/BasicMovieInfo.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cctype>
-#include <utility>
+#include <span>
+#include <string>
 
 namespace {
 
@@ -22,24 +24,53 @@ struct Habit {
 constexpr Habit kHabits[] = {{"br", "por"}, {"cn", "zho"}, {"cz", "ces"}, {"gr", "ell"},
                              {"jp", "jpn"}, {"ua", "ukr"}, {"vf", "fra"}, {"vo", "qaa"}};
 
-/// The characters that a code may stand between.
-bool Enclose(char left, char right, bool rightIsLast) {
-    constexpr std::string_view kPairs[] = {"()", "[]", "{}", "<>", "..", "--", "__"};
-    for (std::string_view pair : kPairs) {
-        if (left == pair[0] && right == pair[1]) return true;
-    }
-    return (left == '-' || left == '_') && right == '.' && rightIsLast;
+/// Longer ones. Latin stands for America or an alphabet.
+constexpr Habit kWords[] = {
+    {"brazilian", "por"}, {"brasileiro", "por"}, {"ptbr", "por"},     {"pob", "por"},
+    {"pb", "por"},        {"castellano", "spa"}, {"latino", "spa"},   {"esp", "spa"},
+    {"chs", "zho"},       {"cht", "zho"},        {"zht", "zho"},      {"mandarin", "zho"},
+    {"cantonese", "zho"}, {"简体中文", "zho"},   {"繁體中文", "zho"}, {"繁体中文", "zho"},
+    {"latin", ""},        {"flemish", "nld"},    {"farsi", "fas"},    {"vostfr", "fra"},
+    {"bengali", "ben"},   {"filipino", "tgl"},
+};
+
+constexpr struct {
+    std::string_view word;
+    SubtitleKind kind;
+} kKinds[] = {{"forced", kForcedSubtitles},        {"sdh", kSubtitlesForDeaf},
+              {"cc", kSubtitlesForDeaf},           {"hi", kSubtitlesForDeaf},
+              {"commentary", kSubtitleCommentary}, {"kommentar", kSubtitleCommentary}};
+
+struct Word {
+    uint32_t language = 0;
+    bool saysMore = false;  // so that it is shown as it is written
+};
+
+Word ReadWord(const TCFString& text) {
+    for (const auto& habits : {std::span<const Habit>(kHabits), std::span<const Habit>(kWords)})
+        for (const Habit& habit : habits)
+            if (text.Compare(TCFString(std::string(habit.written)), TCFString::kIgnoreCase) == 0)
+                return {Letters(habit.meant), true};
+    const uint32_t named = LanguageFromName(text);
+    const uint32_t language = named ? named : LanguageFromCode(text.GetUTF8CString());
+    return {language, language == 0};
 }
 
-/// Of "fr" in "fr-CA", with the hyphen there; 0 where nothing like that stands. The letters' case tells it
-/// from two codes.
-uint32_t LanguageBeforeCountry(std::string_view name, size_t hyphen, size_t end) {
-    if (hyphen < 3 || end - hyphen != 3 || (name[hyphen] != '-' && name[hyphen] != '_')) return 0;
-    const auto has = [&](int (*isKind)(int), size_t place) { return isKind(uint8_t(name[place])) != 0; };
-    const bool isLanguage = has(std::islower, hyphen - 2) && has(std::islower, hyphen - 1),
-               isCountry = has(std::isupper, hyphen + 1) && has(std::isupper, hyphen + 2);
-    if (!isLanguage || !isCountry || has(std::isalpha, hyphen - 3)) return 0;
-    return LanguageFromTwoLetterCode(name.substr(hyphen - 2, 2));
+bool IsInWord(char16_t unit) {
+    constexpr uint32_t kParts = U_GC_L_MASK | U_GC_M_MASK | U_GC_N_MASK | U_GC_CS_MASK;
+    return (U_GET_GC_MASK(unit) & kParts) != 0;
+}
+
+/// Without what stands around it, but "Portuguese (Brazilian)" stays whole.
+std::u16string_view TrimMarks(std::u16string_view group) {
+    const auto* const first = std::ranges::find_if(group, IsInWord);
+    group.remove_prefix(size_t(first - group.begin()));
+    while (!group.empty() && !IsInWord(group.back())) {
+        const size_t bracket = std::u16string_view(u")]}").find(group.back());
+        if (bracket != group.npos && group.find(u"([{"[bracket]) != group.npos) break;
+        group.remove_suffix(1);
+    }
+    return group;
 }
 
 }  // namespace
@@ -61,38 +92,33 @@ uint32_t LanguageFromCode(std::string_view code) {
     return ISO639CanonicalThreeLetter(letters) & 0xFFFFFF;
 }
 
-uint32_t LanguageFromFileName(const TFSSpec& file) {
-    const std::string& name = file.GetNameBytes();
-    size_t right = std::string::npos, last = right;
-    for (size_t i = name.size(); i-- > 0;) {
-        if (std::isalpha(uint8_t(name[i]))) continue;
-        if (last == std::string::npos) last = i;
-        uint32_t language = 0;
-        if (right != std::string::npos) language = LanguageBeforeCountry(name, i, right);
-        if (!language && right != std::string::npos && Enclose(name[i], name[right], right == last))
-            language = LanguageFromCode(std::string_view(name).substr(i + 1, right - i - 1));
-        if (language) return language;
-        right = i;
-    }
-    return 0;
-}
-
-uint8_t SubtitleKindFromFileName(const TFSSpec& file, const TFSSpec& movie) {
-    constexpr std::pair<std::string_view, SubtitleKind> kWords[] = {{"FORCED", kForcedSubtitles},
-                                                                    {"SDH", kSubtitlesForDeaf},
-                                                                    {"CC", kSubtitlesForDeaf},
-                                                                    {"COMMENTARY", kSubtitleCommentary}};
-    const std::string &name = file.GetNameBytes(), &film = movie.GetNameBytes();
-    std::string word;
-    for (char c : name.substr(std::min(film.rfind('.'), name.size()))) {
-        if (std::isalpha(uint8_t(c))) {
-            word += UpperCase(c);
+SubtitleFileMarks ReadSubtitleFileMarks(const TCFString& text) {
+    SubtitleFileMarks marks;
+    const std::u16string all = text.GetUTF16() + u'.';
+    for (size_t start = 0, end; (end = all.find(u'.', start)) != all.npos; start = end + 1) {
+        const std::u16string group(TrimMarks(std::u16string_view(all).substr(start, end - start)));
+        if (const uint32_t language = LanguageFromName(TCFString(group))) {  // "Tiếng Việt"
+            marks.language = language;
             continue;
         }
-        const auto* const row =
-            std::ranges::find(kWords, word, &std::pair<std::string_view, SubtitleKind>::first);
-        if (row != std::end(kWords)) return row->second;
-        word.clear();
+        bool hasLanguage = false, saysMore = false;
+        for (auto word = group.begin(); word != group.end();) {
+            const auto behind = std::find_if_not(word, group.end(), IsInWord);
+            const TCFString written(std::u16string(word, behind));
+            word = std::find_if(behind, group.end(), IsInWord);
+            const auto* const kind = std::ranges::find_if(kKinds, [&](const auto& row) {
+                return written.Compare(TCFString(std::string(row.word)), TCFString::kIgnoreCase) == 0;
+            });
+            if (kind != std::end(kKinds) && (kind->word != "hi" || marks.language)) {
+                if (marks.kind != kForcedSubtitles) marks.kind = kind->kind;
+                continue;
+            }
+            const Word read = ReadWord(written);
+            saysMore |= read.saysMore || hasLanguage;
+            if (read.language && !hasLanguage) marks.language = read.language;
+            hasLanguage |= read.language != 0;
+        }
+        if (saysMore) marks.name += (marks.name.IsEmpty() ? "" : ".") + TCFString(group);
     }
-    return 0;
+    return marks;
 }

@@ -2,15 +2,19 @@
 // 24 bits; 0 none.
 #pragma once
 
-#include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 
 #include <cstdint>
 #include <string_view>
 
-/// "movie.en.srt", "movie_eng.srt", "movie [fr].srt", "movie.fr-CA.srt".
-uint32_t LanguageFromFileName(const TFSSpec& file);
-/// What "movie.en.forced.srt" says behind the movie's name, a SubtitleKind; 0 for ordinary ones.
-uint8_t SubtitleKindFromFileName(const TFSSpec& file, const TFSSpec& movie);
+struct SubtitleFileMarks {
+    uint32_t language = 0;
+    uint8_t kind = 0;     // SubtitleKind
+    TCFString name = {};  // what isn't understood, and what says more than the language: "zh-Hans", "Signs"
+};
+/// From what a file's name says behind its film's: ".en.forced", "_eng", " [French]", ".pt-BR". Of the groups
+/// between dots the last one with a language decides, and in a group the first.
+SubtitleFileMarks ReadSubtitleFileMarks(const TCFString& marks);
 /// Also understands what people write instead ("jp", "cz").
 uint32_t LanguageFromTwoLetterCode(std::string_view code);
 /// Two or three letters.

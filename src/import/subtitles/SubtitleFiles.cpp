@@ -146,10 +146,45 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
         const bool isFirst = &cues == &streams[0];
         if (isDamaged) cues.damageStart = 0;
         if (cues.IsEmpty() && !(isFirst && cues.damageStart)) continue;
-        source.language = cues.language ? cues.language : LanguageFromFileName(file);
+        source.language = cues.language;
         source.cues = std::move(cues);
         sources.push_back(source);
     }
+}
+
+bool LookAlike(const SubtitleTrackSource& a, const SubtitleTrackSource& b) {
+    const auto isText = [](const SubtitleTrackSource& source) {
+        return source.codec == FourCC("SRT ") || source.codec == FourCC("SSA ");
+    };
+    return a.language == b.language && a.kind == b.kind && a.name == b.name &&
+           (a.codec == b.codec || (isText(a) && isText(b)));
+}
+
+/// Tells the tracks apart by their files' names.
+void MarkSources(std::vector<SubtitleTrackSource>& sources, const TFSSpec& movie) {
+    const auto getMarks = [&](const SubtitleTrackSource& source) {
+        return TCFString::FromDamagedUTF8(
+            SubtitleFolder::GetMarks(source.file.GetNameBytes(), movie.GetNameBytes()));
+    };
+    constexpr int32_t kEndingLength = 4;
+    for (SubtitleTrackSource& source : sources) {
+        const TCFString text = getMarks(source);
+        const SubtitleFileMarks marks =
+            ReadSubtitleFileMarks(text.SubString(0, std::max(text.GetLength() - kEndingLength, 0)));
+        const bool namesLanguages = source.codec == FourCC("SPU ");  // of each of its tracks
+        if (!source.language && !namesLanguages) source.language = marks.language;
+        source.kind = marks.kind;
+        source.name = marks.name;
+    }
+    // "Film.en.srt" is whole more often than "Film.en.signs.srt".
+    std::ranges::stable_partition(sources, &TCFString::IsEmpty, &SubtitleTrackSource::name);
+    std::vector<SubtitleTrackSource*> alike;
+    for (SubtitleTrackSource& source : sources)
+        if (std::ranges::any_of(sources, [&](const SubtitleTrackSource& other) {
+                return !(other.file == source.file) && LookAlike(other, source);
+            }))
+            alike.push_back(&source);
+    for (SubtitleTrackSource* source : alike) source->name = getMarks(*source);  // ".eng.srt"
 }
 
 }  // namespace
@@ -157,7 +192,7 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
 std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& movie, SubtitleMode mode) {
     std::vector<SubtitleTrackSource> sources;
     for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, mode, sources);
-    for (SubtitleTrackSource& source : sources) source.kind = SubtitleKindFromFileName(source.file, movie);
+    MarkSources(sources, movie);
     return sources;
 }
 

@@ -15,6 +15,7 @@ struct SubtitleTrackSource {
     int32_t timeScale = 1000;  // 1: times are frame numbers
     uint32_t language = 0;     // three letters in the low 24 bits; 0 unknown
     uint8_t kind = 0;          // SubtitleKind
+    TCFString name;            // what else tells the file from others
     SubtitleCueList cues;
     bool breaksOff = false;  // as TextFile has it
     std::vector<SCCCaption> captions;
@@ -31,8 +32,9 @@ struct SubtitleTrackSource {
 };
 
 struct SubtitleFileImporter {
-    /// The tracks of the files beside the movie, in the order of the files' names, whatever the file system.
-    /// A file that can't be read has one, too, so that the others keep their numbers.
+    /// The tracks of the files beside the movie, in the order of the files' names, whatever the file system,
+    /// but those with a name of their own ("Signs") behind the others. A file that can't be read has one,
+    /// too, so that the others keep their numbers.
     static std::vector<SubtitleTrackSource> Import(const TFSSpec& movie,
                                                    SubtitleMode mode = SubtitleMode::kSubtitles);
 };

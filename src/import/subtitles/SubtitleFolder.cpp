@@ -104,6 +104,16 @@ std::vector<std::string> SubtitleFolder::FindFilesOf(const std::string& film) co
     return names;
 }
 
+std::string SubtitleFolder::GetMarks(const std::string& file, const std::string& film) {
+    const std::string name = WithoutEnding(film);
+    if (file.starts_with(name)) return file.substr(name.size());
+    // Letters that are composed otherwise have another length.
+    const std::u16string folded = Fold(name);
+    size_t end = 0;
+    while (end < file.size() && Fold(file.substr(0, end)) != folded) ++end;
+    return file.substr(end);
+}
+
 std::string SubtitleFolder::FindFile(const std::string& name) const {
     const std::u16string folded = Fold(name);
     std::string found;

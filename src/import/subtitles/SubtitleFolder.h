@@ -16,6 +16,8 @@ public:
     /// In the order of their names. A file belongs to the film with the longest name that its own begins
     /// with: that of "Show 10" isn't for "Show 1".
     std::vector<std::string> FindFilesOf(const std::string& film) const;
+    /// What the name of such a file says behind the film's: ".en.srt".
+    static std::string GetMarks(const std::string& file, const std::string& film);
     /// The one of this name, in whatever case it is written; empty when there is none.
     std::string FindFile(const std::string& name) const;
 

@@ -222,6 +222,7 @@ Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id)
     Track* const track = BuildTrack(movie, source, id);
     if (!track) return nullptr;
     track->SetKind(source.kind);
+    track->SetTitle(source.name.GetUTF8CString());
     track->SetDamagedFile(source.GetDamagedFile());
     return track;
 }
