@@ -590,6 +590,12 @@ TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
     EXPECT_EQ(rows[0]->GetCount(), 1);
     EXPECT_EQ(ChooseOutputFolder(*rows[0]->GetAsset(0), {kBesideSource, {}}).folder,
               TFSSpec(folder / "Disc"));
+
+    std::filesystem::create_directories(folder / "DVD/VIDEO_TS");
+    MakeClip(folder / "DVD/VIDEO_TS/VTS_01_1.VOB", "-c:v mpeg2video -c:a ac3 -f vob", 4);
+    rows.clear();
+    ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(folder / "DVD")}, rows), noErr);
+    EXPECT_EQ(ChooseOutputFolder(*rows[0]->GetAsset(0), {kBesideSource, {}}).folder, TFSSpec(folder / "DVD"));
 }
 
 TEST_F(ConversionRunTest, WhatAFileWasCutIntoIsOneRow) {

@@ -351,6 +351,14 @@ TEST(KavelConvert, SaysWhichFilmsOfADVDAreGone) {
     EXPECT_THAT(outcome.errors, HasSubstr("“VTS_02_1.VOB” could not be opened"));
 }
 
+TEST(KavelConvert, TakesEachProgramOfARecording) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff $V $V -map 0 -map 1 -program title=One:st=0 -program title=Two:st=1 film.ts
+        kavel-convert --info film.ts | grep ^name)");
+    EXPECT_EQ(outcome.output, "name: One (1)\nname: Two (2)\n");
+}
+
 TEST(KavelConvert, FilmsOfAFolderGoWithoutTheTracksThatTheyLack) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
@@ -456,10 +464,12 @@ TEST(KavelConvert, TellsANewcomerWhatHelps) {
         mkdir -p Kavel; export XDG_CONFIG_HOME=$PWD
         echo '<plist><dict><key>preferred audio language</key><integer>6579488</integer></dict></plist>' \
             >Kavel/com.ostrev.Kavel.plist
-        ff $V $A $A -map 0 -map 1 -map 2 -metadata:s:a:0 language=eng -metadata:s:a:1 language=ger b.ts
+        ff $V $A $A $A -map 0 -map 1 -map 2 -map 3 -metadata:s:a:0 language=eng -metadata:s:a:1 language=ger \
+            -metadata:s:a:2 language=fre b.ts
+        kavel-convert --info --audio fr b.ts >/dev/null; grep 6579488 Kavel/com.ostrev.Kavel.plist  # it stays
         kavel-convert --info b.ts)")
                     .output,
-                testing::ContainsRegex("English[^\n]*chosen"));
+                testing::ContainsRegex("6579488(.*\n)*.*English[^\n]*chosen"));
     EXPECT_EQ(Convert(folder, "nowhere/a.mp4").errors, "There is no file nowhere/a.mp4.\n");
     EXPECT_EQ(Convert(folder, "--to no/where a.mp4").errors, "There is no folder no/where.\n");
     EXPECT_THAT(Convert(folder, "--to /proc a.mp4").errors, HasSubstr("takes no new files"));

@@ -81,6 +81,9 @@ d[a+14], d[b+14] = 7, 9"
             const BasicSubtitleInfo& subtitle = info.subtitles[size_t(info.selectedSubtitle)];
             EXPECT_EQ(Describe(audio.language, audio.kind), c.expected);
             EXPECT_EQ(Describe(subtitle.language, subtitle.kind), c.expected);
+            item.SelectSubtitle(1, false);
+            item.BeginWithPreset(GetDefaultPreset().code);
+            EXPECT_EQ(item.GetSelectedSubtitle(), 1) << "another format leaves them as they are";
         }
     }
 }
@@ -96,6 +99,9 @@ TEST(TrackChoice, TheFilesOwnChoiceCountsBehindThePersonsLanguage) {
         EXPECT_EQ(ChooseTrack(audio), chosen) << preferred;
         EXPECT_EQ(ChooseTrack(text), chosen) << preferred;
     }
+    const std::vector<BasicAudioInfo> forFew{{.language = german, .kind = kAudioDescription},
+                                             {.language = english}};
+    EXPECT_EQ(ChooseTrack(forFew), 1) << "nobody asked for a description, and German is preferred";
 }
 
 // Nobody reads WebVTT here, nor Opus outside MP4.
@@ -193,9 +199,9 @@ TEST(TrackChoice, TheNamedFormatDecidesOnSubtitles) {
             ffprobe -v error -f lavfi movie=out/film.mp4,signalstats -show_entries frame_tags=lavfi.signalstats.YMAX \
                 -of csv=p=0 | sort -n | tail -1 | awk '{print ($1 > 150) ? "subtitles" : "none"}'
         }
-        mkdir out; show --preset IpdB; show --preset On; show --preset On --subtitle off; show --preset Never
+        mkdir out; show; show --preset IpdB; show --preset On; show --preset On --subtitle off; show --preset Never
         show --preset Never --subtitle de; show --subtitle fr)sh");
-    EXPECT_EQ(outcome.output, "none\nsubtitles\nnone\nnone\nsubtitles\nnone\n");
+    EXPECT_EQ(outcome.output, "none\nnone\nsubtitles\nnone\nnone\nsubtitles\nnone\n");
     EXPECT_THAT(outcome.errors,
                 testing::EndsWith("The chosen subtitles of “film.mp4” never appear. They hold "
                                   "nothing, or nothing for the part that was converted.\n"));
