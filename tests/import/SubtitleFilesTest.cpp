@@ -187,6 +187,8 @@ TEST(SubtitleFiles, TheirNamesTellLanguageAndKind) {
                                      {".en.2", "eng", 0, "2"},
                                      {".en.de", "deu"},
                                      {".1080p.WEB-DL.x264-GRP.en", "eng", 0, "1080p.WEB-DL.x264-GRP"},
+                                     {".English-WWW.MY-SUBS.CO", "eng", 0, "English-WWW.MY-SUBS.CO"},
+                                     {".en.non-HI", "eng", 0, "non-HI"},
                                      {".signs", "", 0, "signs"},
                                      {"-xx-YY", "", 0, "xx-YY"}}) {
         const SubtitleFileMarks marks = ReadSubtitleFileMarks(c.marks);

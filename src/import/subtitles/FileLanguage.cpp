@@ -9,6 +9,7 @@
 #include <cctype>
 #include <span>
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -31,7 +32,8 @@ constexpr Habit kWords[] = {
     {"chs", "zho"},       {"cht", "zho"},        {"zht", "zho"},      {"mandarin", "zho"},
     {"cantonese", "zho"}, {"简体中文", "zho"},   {"繁體中文", "zho"}, {"繁体中文", "zho"},
     {"latin", ""},        {"flemish", "nld"},    {"farsi", "fas"},    {"vostfr", "fra"},
-    {"bengali", "ben"},   {"filipino", "tgl"},
+    {"bengali", "ben"},   {"filipino", "tgl"},   {"srpski", "srp"},   {"dk", "dan"},
+    {"kr", "kor"},        {"se", "swe"},
 };
 
 constexpr struct {
@@ -94,21 +96,35 @@ uint32_t LanguageFromCode(std::string_view code) {
 
 SubtitleFileMarks ReadSubtitleFileMarks(const TCFString& text) {
     SubtitleFileMarks marks;
+    int restOfAddress = 0;  // "English-www.subtitles.co" isn't Corsican
     const std::u16string all = text.GetUTF16() + u'.';
     for (size_t start = 0, end; (end = all.find(u'.', start)) != all.npos; start = end + 1) {
         const std::u16string group(TrimMarks(std::u16string_view(all).substr(start, end - start)));
+        if (restOfAddress > 0) {
+            --restOfAddress;
+            marks.name += "." + TCFString(group);
+            continue;
+        }
         if (const uint32_t language = LanguageFromName(TCFString(group))) {  // "Tiếng Việt"
             marks.language = language;
             continue;
         }
-        bool hasLanguage = false, saysMore = false;
+        bool hasLanguage = false, saysMore = false, isDenied = false;
         for (auto word = group.begin(); word != group.end();) {
             const auto behind = std::find_if_not(word, group.end(), IsInWord);
             const TCFString written(std::u16string(word, behind));
             word = std::find_if(behind, group.end(), IsInWord);
-            const auto* const kind = std::ranges::find_if(kKinds, [&](const auto& row) {
-                return written.Compare(TCFString(std::string(row.word)), TCFString::kIgnoreCase) == 0;
-            });
+            const auto is = [&](std::string_view other) {
+                return written.Compare(other, TCFString::kIgnoreCase) == 0;
+            };
+            if (is("www")) restOfAddress = 2;
+            const bool denies = is("non") && word != group.end();  // "non-HI"
+            if (std::exchange(isDenied, denies) || denies) {
+                saysMore = true;
+                continue;
+            }
+            const auto* const kind =
+                std::ranges::find_if(kKinds, [&](const auto& row) { return is(row.word); });
             if (kind != std::end(kKinds) && (kind->word != "hi" || marks.language)) {
                 if (marks.kind != kForcedSubtitles) marks.kind = kind->kind;
                 continue;
