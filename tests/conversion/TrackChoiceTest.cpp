@@ -192,7 +192,7 @@ TEST(TrackChoice, TheNamedFormatDecidesOnSubtitles) {
         echo "<plist><dict><key>CustomPresets</key><array>$(preset On 1 1)$(preset Never 2 -1)</array>
             <key>PreferredPreset</key><integer>1131770740</integer></dict></plist>" >Kavel/com.ostrev.Kavel.encoder.plist
         printf '1\n00:00:00,000 --> 00:00:01,000\n████\n' >film.de.srt
-        printf '1\n00:00:09,000 --> 00:00:10,000\nlate\n' >film.fr.srt
+        printf '1\n00:00:09,000 --> 00:00:10,000\nlate\n' >film.no.srt
         ff -f lavfi -i color=s=320x240:r=10:d=1 -c:v libx264 film.mp4
         show() {
             kavel-convert --encoder QT --to out --replace "$@" film.mp4 >/dev/null
@@ -200,7 +200,7 @@ TEST(TrackChoice, TheNamedFormatDecidesOnSubtitles) {
                 -of csv=p=0 | sort -n | tail -1 | awk '{print ($1 > 150) ? "subtitles" : "none"}'
         }
         mkdir out; show; show --preset IpdB; show --preset On; show --preset On --subtitle off; show --preset Never
-        show --preset Never --subtitle de; show --subtitle fr)sh");
+        show --preset Never --subtitle de; show --subtitle no)sh");
     EXPECT_EQ(outcome.output, "none\nnone\nsubtitles\nnone\nnone\nsubtitles\nnone\n");
     EXPECT_THAT(outcome.errors,
                 testing::EndsWith("The chosen subtitles of “film.mp4” never appear. They hold "

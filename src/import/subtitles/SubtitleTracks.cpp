@@ -39,7 +39,7 @@ Track& AddTrack(Movie& movie, const SampleDataBuffer& samples, OSType mediaType,
                 int64_t start) {
     Track& track = movie.NewTrack(width, height, 0, id);
     Media& media = track.NewMedia(mediaType, timeScale, DataReference::ForMemory(samples.bytes));
-    media.SetLanguage(ISO639ToQuickTimeLanguage(language));
+    media.SetLanguage(ISO639ToQuickTimeLanguage(language, true));  // two kinds of Norwegian share a number
     media.SetGraphicsMode(0x100);
     track.SetLayer(-1);
     media.AddSampleReferences(samples.references, Handle(std::move(description)));
