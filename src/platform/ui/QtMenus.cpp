@@ -93,7 +93,9 @@ private:
     void showEvent(QShowEvent* event) override {
         QMenu::showEvent(event);
         // Brings the chosen item into sight where the menu is higher than the screen.
-        if (activeAction()) setActiveAction(activeAction());
+        const int arrow = style()->pixelMetric(QStyle::PM_MenuScrollerHeight, nullptr, this);
+        if (activeAction() && actionGeometry(activeAction()).bottom() > height() - arrow)
+            setActiveAction(activeAction());
     }
     void keyPressEvent(QKeyEvent* event) override {
         QMenu::keyPressEvent(event);
