@@ -742,6 +742,11 @@ INSTANTIATE_TEST_SUITE_P(
                .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -strict -2 -c:a dca",
                .changeBytes = Append("-c:v mpeg2video -g 12 -bf 2 -q:v 8 -strict -2 -c:a truehd"),
                .pictures = 2 * kFrames},
+        Oddity{.name = "programStreamThatGoesOnInH264",
+               .coding = kProgramStream,
+               .changeBytes = Append("-c:v libx264 -preset veryfast -g 25 -bf 2 -crf 30 -c:a mp2 -f vob"),
+               .extension = "mpg",
+               .pictures = 2 * kFrames - 3},
         Oddity{.name = "mpegAudioFollowsDTSInAProgramStream",
                .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -strict -2 -c:a dca "
                          "-ar 48000 -f dvd",

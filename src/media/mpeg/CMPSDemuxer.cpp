@@ -68,8 +68,10 @@ void CMPSDemuxer::Seek(int64_t position) {
     for (PIDState& state : states_) state.reader.Jump();
     repair_.Jump();
     if (layout_ != Layout::kProgramStream) return;
-    soundFollower_.Jump(position);
-    SetStandIn(-1);
+    for (Followed* followed : {&sound_, &pictures_}) {
+        followed->follower.Jump(position);
+        SetStandIn(*followed, -1);
+    }
     // What lies before the next pack belongs to packets whose beginning is not read.
     while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(4);
@@ -121,10 +123,13 @@ void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
     for (const int32_t id : streamIDs)
         if (id >= 0 && size_t(id) < states_.size()) states_[size_t(id)].selected = true;
     follower_.Choose(streamIDs);
-    const auto audio = std::ranges::find_if(streamIDs, SoundFollower::IsAudio);
-    const bool isOnly = std::ranges::count_if(streamIDs, SoundFollower::IsAudio) == 1;
-    soundFollower_.Choose(isOnly ? *audio : -1);
-    standIn_ = -1;
+    const auto chooseOnly = [streamIDs](Followed& followed, SoundFollower::IsOfKind isOfKind) {
+        const bool isOnly = std::ranges::count_if(streamIDs, isOfKind) == 1;
+        followed.follower.Choose(isOnly ? *std::ranges::find_if(streamIDs, isOfKind) : -1);
+        followed.standIn = -1;
+    };
+    chooseOnly(sound_, SoundFollower::IsAudio);
+    chooseOnly(pictures_, SoundFollower::IsVideo);
 }
 
 bool CMPSDemuxer::IsSelected(int32_t streamID) const {
@@ -376,7 +381,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     WatchRanges();
     if (bytes.size() < 14) return;
     WatchClock(ReadPackClock(bytes), false);
-    soundFollower_.NoteClock(clock_.time);
+    for (Followed* followed : {&sound_, &pictures_}) followed->follower.NoteClock(clock_.time);
     if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;
 }
 
@@ -386,6 +391,7 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     contentEnd_ = windowPosition_;
     WatchSound(streamID);
     if (SoundFollower::IsAudio(streamID)) WatchAudio(streamID, bytes.size());
+    if (SoundFollower::IsVideo(streamID)) Follow(pictures_, streamID);
     if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;
     const std::optional<ProgramPacketReader::Piece> piece = packetReader_.Read(bytes);
     scrambledPackets_ += packetReader_.IsScrambled();
@@ -401,25 +407,26 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     return true;
 }
 
-void CMPSDemuxer::FollowSound(int32_t streamID) {
-    const int32_t standIn = soundFollower_.Follow(streamID, packPosition_, file_);
-    if (standIn != standIn_) SetStandIn(standIn);
+void CMPSDemuxer::Follow(Followed& followed, int32_t streamID) {
+    const int32_t standIn = followed.follower.Follow(streamID, packPosition_, file_);
+    if (standIn != followed.standIn) SetStandIn(followed, standIn);
 }
 
-void CMPSDemuxer::SetStandIn(int32_t streamID) {
-    if (standIn_ >= 0) states_[size_t(standIn_)].selected = false;
-    standIn_ = streamID;
+void CMPSDemuxer::SetStandIn(Followed& followed, int32_t streamID) {
+    if (followed.standIn >= 0) states_[size_t(followed.standIn)].selected = false;
+    followed.standIn = streamID;
     if (streamID < 0) return;
     PIDState& state = states_[size_t(streamID)];
     state.selected = true;
-    state.streamID = soundFollower_.GetChosen();
+    state.streamID = followed.follower.GetChosen();
+    if (SoundFollower::IsVideo(streamID)) return;  // whose data tell the coding
     state.newKey = streamID < 0x100
                        ? int32_t(av::kStreamMPEGAudio)
                        : AVStreamKindFromCodec(GetSubstreamCodec(uint8_t(streamID), isHighRate_));
 }
 
 void CMPSDemuxer::WatchAudio(int32_t streamID, size_t length) {
-    FollowSound(streamID);
+    Follow(sound_, streamID);
     constexpr size_t kLong = 128 << 10;  // some seconds
     if (IsSelected(streamID)) {
         // Tracks that lie side by side take turns. Such a one goes on where the chosen one pauses.

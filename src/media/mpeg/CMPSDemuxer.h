@@ -100,7 +100,10 @@ public:
     int64_t GetMostPassedAudio() const { return mostPassedAudio_; }
     /// The program stream's tracks that went on in place of the only chosen one, where recordings were
     /// joined.
-    const std::set<int32_t>& GetStandIns() const { return soundFollower_.GetStandIns(); }
+    bool WasStandIn(int32_t streamID) const {
+        return sound_.follower.GetStandIns().contains(streamID) ||
+               pictures_.follower.GetStandIns().contains(streamID);
+    }
     /// Where the last packet ended, read so far, that is neither padding nor a table, nor of a recording of
     /// another program.
     int64_t GetContentEnd() const {
@@ -133,8 +136,13 @@ private:
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
     void ReadPackHeader(std::span<const uint8_t> bytes);
-    void FollowSound(int32_t streamID);
-    void SetStandIn(int32_t streamID);
+    /// In program streams, what the chosen stream of a kind goes on as.
+    struct Followed {
+        SoundFollower follower;
+        int32_t standIn = -1;
+    };
+    void Follow(Followed& followed, int32_t streamID);
+    void SetStandIn(Followed& followed, int32_t streamID);
     void WatchAudio(int32_t streamID, size_t length);
     void PassAudio(size_t length);
     bool TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet);
@@ -160,8 +168,7 @@ private:
     ProgramPacketReader packetReader_;
     ProgramFollower follower_;
     std::vector<int64_t> streamChanges_;  // ascending
-    SoundFollower soundFollower_;
-    int32_t standIn_ = -1;  // for the chosen audio
+    Followed sound_, pictures_{SoundFollower(SoundFollower::IsVideo)};
     TimestampRepair repair_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;

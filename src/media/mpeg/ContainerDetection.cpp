@@ -187,6 +187,7 @@ OSType GetSequenceCodec(std::span<const uint8_t> bytes) {
         at = FastFindStartCodePrefix(bytes, at + kStartCodeSize);
     }
     const auto [delimiter, sequence, picture] = codes;
+    if (delimiter == 0xB0 && sequence == 0xB5) return FourCC("mp4v");  // visual object sequence and object
     if (delimiter == 0x09 && (sequence & 0x9F) == 7 && (picture & 0x9F) == 8) return FourCC("h264");
     constexpr uint8_t kDelimiter = 35 << 1, kVideoSet = 32 << 1, kSequenceSet = 33 << 1;
     const bool hasDelimiter = codes[0] == kDelimiter;

@@ -581,20 +581,24 @@ void Analyzer::AnalyzeProgramStream() {
     MeasureTime();
 }
 
-/// Where recordings were joined, the sound that comes first goes on with that of the next one. A disc's
-/// tables know its tracks.
+/// Where recordings were joined, the pictures and the sound that come first go on with those of the next one.
+/// A disc's tables know its tracks.
 void Analyzer::LeaveOutStandIns() {
-    const auto isAudio = [](const auto& describer) { return describer->GetKind() == Kind::kAudio; };
-    const auto first = std::ranges::find_if(describers_, isAudio);
-    if (std::ranges::count_if(describers_, isAudio) < 2 || FindTitleSet()) return;
-    const int32_t id = (*first)->GetStreamID();
+    std::vector<int32_t> ids;
+    bool mayGoOn = false;
+    for (const Kind kind : {Kind::kVideo, Kind::kAudio}) {
+        const auto isOfKind = [kind](const auto& describer) { return describer->GetKind() == kind; };
+        const auto first = std::ranges::find_if(describers_, isOfKind);
+        if (first != describers_.end()) ids.push_back((*first)->GetStreamID());
+        mayGoOn |= std::ranges::count_if(describers_, isOfKind) > 1;
+    }
+    if (!mayGoOn || FindTitleSet()) return;
     CMPSDemuxer demuxer(demuxer_.GetFile());
-    demuxer.SelectStreams({&id, 1});
+    demuxer.SelectStreams(ids);
     demuxer.SetEnd(demuxer_.GetPosition());
     for (MPSPacket packet; demuxer.ReadNextPacket(packet);) continue;
-    std::erase_if(describers_, [&](const auto& describer) {
-        return demuxer.GetStandIns().contains(describer->GetStreamID());
-    });
+    std::erase_if(describers_,
+                  [&](const auto& describer) { return demuxer.WasStandIn(describer->GetStreamID()); });
 }
 
 std::optional<DVDTitleSet> Analyzer::FindTitleSet() const {

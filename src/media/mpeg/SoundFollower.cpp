@@ -11,9 +11,10 @@ namespace {
 
 constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1;
 
-/// The audio of the next seconds, no farther than the clock goes on; up to the awaited one. Nothing where
-/// the clock jumps all the time.
-std::set<int32_t> ReadAudio(const std::shared_ptr<CBigFile>& file, int64_t position, int32_t awaited) {
+/// The streams of a kind in the next seconds, no farther than the clock goes on; up to the awaited one.
+/// Nothing where the clock jumps all the time.
+std::set<int32_t> ReadNext(const std::shared_ptr<CBigFile>& file, int64_t position,
+                           SoundFollower::IsOfKind isOfKind, int32_t awaited) {
     constexpr int64_t kEnough = 5 * kTicksPerSecond, kLeast = kTicksPerSecond / 2, kFarthest = 16 << 20;
     CMPSDemuxer demuxer(file);
     demuxer.SetEnd(position + kFarthest);
@@ -25,7 +26,7 @@ std::set<int32_t> ReadAudio(const std::shared_ptr<CBigFile>& file, int64_t posit
         if (first.time < 0) first = last = packet.clock;
         if (packet.clock.breaks != first.breaks) break;
         last = packet.clock;
-        if (SoundFollower::IsAudio(packet.streamID)) found.insert(packet.streamID);
+        if (isOfKind(packet.streamID)) found.insert(packet.streamID);
         if (packet.streamID == awaited || ((last.time - first.time) & kTimestampMask) > kEnough) break;
     }
     const bool isLong = ((last.time - first.time) & kTimestampMask) >= kLeast;
@@ -35,7 +36,7 @@ std::set<int32_t> ReadAudio(const std::shared_ptr<CBigFile>& file, int64_t posit
 }  // namespace
 
 void SoundFollower::Choose(int32_t streamID) {
-    *this = {};
+    *this = SoundFollower(isOfKind_);
     chosen_ = streamID;
     mayChange_ = true;
 }
@@ -68,10 +69,10 @@ int32_t SoundFollower::Follow(int32_t streamID, int64_t position, const std::sha
 /// Tracks may pause, or begin later than others. So it must be one that the film didn't begin with, in place
 /// of one that it did.
 int32_t SoundFollower::FindStandIn(int64_t position, const std::shared_ptr<CBigFile>& file) {
-    const std::set<int32_t> here = ReadAudio(file, position, chosen_);
+    const std::set<int32_t> here = ReadNext(file, position, isOfKind_, chosen_);
     if (here.contains(chosen_)) beside_.insert(here.begin(), here.end());
     if (here.empty() || here.contains(chosen_)) return -1;
-    const std::set<int32_t> first = ReadAudio(file, FindContent(*file), -1);
+    const std::set<int32_t> first = ReadNext(file, FindContent(*file), isOfKind_, -1);
     if (!first.contains(chosen_)) return -1;
     const auto isNew = [&](int32_t id) { return !first.contains(id) && !beside_.contains(id); };
     const auto found = std::ranges::find_if(here, isNew);

@@ -494,6 +494,26 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     }
 }
 
+/// Program streams have no tables, and H.264 has another id there.
+TEST(CMPSProvider, PicturesAreWholeWhereProgramStreamsOfTwoCodingsAreJoined) {
+    const ScratchFolder folder;
+    std::map<std::string, std::string> parts;
+    for (const std::string codec : {"mpeg2video", "libx264", "mpeg4"})
+        parts[codec] = MakeClip(folder / codec + ".vob", "-c:a mp2 -c:v " + codec);
+    for (const auto& [first, second] : {std::pair("mpeg2video", "libx264"),
+                                        {"libx264", "mpeg2video"},
+                                        {"mpeg2video", "mpeg4"},
+                                        {"mpeg4", "libx264"}}) {
+        SCOPED_TRACE(std::string(first) + " " + second);
+        const std::string joined = folder / "joined.vob";
+        RunCommand("cat " + Quoted(parts[first]) + " " + Quoted(parts[second]) + " > " + Quoted(joined));
+        const auto count = [](const std::string& path) {
+            return ReadUnits(path, {AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0]}).size();
+        };
+        EXPECT_EQ(count(joined), count(parts[first]) + count(parts[second]));
+    }
+}
+
 /// Pure tones in DTS are full of what looks like headers of MPEG audio, and PCM has none to look for.
 TEST(CMPSProvider, AudioIsWholeWhereRecordingsOfTwoCodecsAreJoined) {
     const ScratchFolder folder;

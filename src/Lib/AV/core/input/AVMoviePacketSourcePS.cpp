@@ -41,6 +41,7 @@ size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMovieP
     if (nextPosition_ != request.position) {
         repair_->Jump();
         soundFollower_.Jump(request.position);
+        pictureFollower_.Jump(request.position);
     }
     size_t consumed = 0;
     for (const size_t slack : {kUsualPacketSize, kMaxPacketSize}) {
@@ -104,6 +105,7 @@ void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
     if (const int64_t clock = ReadPackClock(bytes); clock >= 0) {
         repair_->NoteClock(clock);
         soundFollower_.NoteClock(clock);
+        pictureFollower_.NoteClock(clock);
     }
     if (bytes.size() < kPackHeaderSize || bytes[4] >> 6 != 1) return;
     const uint32_t muxRate = ByteReader(bytes).At(10).BE24() >> 2;
@@ -125,7 +127,7 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
                          : stream->slot == kSlotAudio ? kKindAudio
                                                       : kKindVBI;
     if (!(streamKinds_ & kind)) return;
-    const bool standsIn = stream->slot == kSlotAudio && StandsIn(piece->streamID, record.position);
+    const bool standsIn = StandsIn(stream->slot, piece->streamID, record.position);
     if (!standsIn && !streams_.Offer(stream->slot, piece->streamID, stream->key)) return;
 
     const AVStreamFormatRow* row = AVStreamFormatTable::GetRow(stream->key);
@@ -141,12 +143,13 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     records.push_back(record);
 }
 
-/// For the chosen sound, which has another id in the recording that was joined here.
-bool AVMoviePacketSourcePS::StandsIn(int32_t streamID, int64_t position) {
-    if (!player_) return false;
-    const int32_t chosen = streams_.GetStream(kSlotAudio).pid;
-    if (chosen != soundFollower_.GetChosen()) soundFollower_.Choose(chosen);
-    return soundFollower_.Follow(streamID, position, std::make_shared<AVSourceFile>(dataSource_)) == streamID;
+/// For the chosen sound or pictures, which have another id in the recording that was joined here.
+bool AVMoviePacketSourcePS::StandsIn(AVStreamSlot slot, int32_t streamID, int64_t position) {
+    if (!player_ || (slot != kSlotAudio && slot != kSlotVideo)) return false;
+    SoundFollower& follower = slot == kSlotAudio ? soundFollower_ : pictureFollower_;
+    const int32_t chosen = streams_.GetStream(slot).pid;
+    if (chosen != follower.GetChosen()) follower.Choose(chosen);
+    return follower.Follow(streamID, position, std::make_shared<AVSourceFile>(dataSource_)) == streamID;
 }
 
 /// An estimated index knows the time better from a time stamp than from a position.

@@ -33,7 +33,7 @@ private:
     std::optional<Stream> Identify(const ProgramPacketReader::Piece& piece);
     std::optional<Stream> IdentifySubstream(uint8_t id, std::span<const uint8_t> payload);
     int32_t GetVideoKey(uint8_t streamID);
-    bool StandsIn(int32_t streamID, int64_t position);
+    bool StandsIn(AVStreamSlot slot, int32_t streamID, int64_t position);
     int64_t GetIndexTime(AVStreamSlot slot, int64_t pts, const AVReadRequest& request);
 
     AVInputOwner* const player_;
@@ -47,7 +47,7 @@ private:
     std::array<int32_t, kSlotCount> lastIdentifiers_{};
     std::optional<int64_t> estimatedTime_;
     std::optional<TimestampRepair> repair_;
-    SoundFollower soundFollower_;
+    SoundFollower soundFollower_, pictureFollower_{SoundFollower::IsVideo};
     int64_t nextPosition_ = -1;  // where a read goes on from the last
 };
 
