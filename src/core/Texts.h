@@ -308,6 +308,7 @@ constexpr TextID kHasPartsInOtherFilesAdvice{4040, 53};
 constexpr TextID kUnreadableTitlesOne{4040, 86};
 constexpr TextID kUnreadableTitlesMany{4040, 87};
 constexpr TextID kUnreadableTitlesAdvice{4040, 88};
+constexpr TextID kCopyPicturesAdvice{4040, 89};
 constexpr TextID kNotReplaced{4040, 70};
 
 // The video service

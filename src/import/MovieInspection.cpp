@@ -1,5 +1,6 @@
 #include "import/MovieInspection.h"
 
+#include "core/Refusals.h"
 #include "core/text/Languages.h"
 #include "import/DVSource.h"
 #include "import/atoms/BuiltDescriptions.h"
@@ -330,7 +331,7 @@ OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequir
         if (track.GetMedia().GetType() == FourCC("strm")) return kErrNoUsableStream;
         inspection.Look(track);
     }
-    if (!inspection.HasVideo()) return videoRequired ? kErrNoUsableStream : noErr;
+    if (!inspection.HasVideo()) return videoRequired ? Missing("track with pictures") : noErr;
     inspection.Finish();
     info.hasOtherVideo = HasOtherVideo(movie);
     return noErr;

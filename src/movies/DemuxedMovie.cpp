@@ -3,6 +3,7 @@
 #include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
+#include "core/Refusals.h"
 #include "core/files/CBigFile.h"
 #include "core/text/Languages.h"
 #include "media/discs/ClipTables.h"
@@ -392,11 +393,11 @@ bool IsOnePicture(platform::Demuxer& demuxer) {
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source) {
     const auto file = std::make_shared<CFragmentedFile>(location);
     file->OpenDataFork();
-    if (!HasRoomForItsSamples(*file)) ThrowLException(kErrNoUsableStream);
+    if (!HasRoomForItsSamples(*file)) ThrowLException(Missing("room for the samples that moov counts"));
     OSStatus status = noErr;
     const auto demuxer = platform::Demuxer::Open(MakeByteSource(file), location.GetPOSIXPath(), {}, &status);
-    if (!demuxer) ThrowLException(status ? status : kErrNoUsableStream);
-    if (IsOnePicture(*demuxer)) ThrowLException(kErrNoUsableStream);
+    if (!demuxer) ThrowLException(Missing("known container", status ? status : kErrNoUsableStream));
+    if (IsOnePicture(*demuxer)) ThrowLException(Missing("second picture"));
 
     auto movie = std::make_unique<Movie>(kMovieTimeScale);
     const auto seconds = [](int64_t microseconds) {
@@ -405,7 +406,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     const bool isOgg = demuxer->GetFormatName() == "ogg";
     const std::unique_ptr<OggChain> chain = isOgg ? OggChain::Open(location) : nullptr;
     if (isOgg && demuxer->GetDurationMicroseconds() == platform::kNoTime && !HasOggTimes(*file))
-        ThrowLException(kErrNoUsableStream);
+        ThrowLException(Missing("times in Ogg"));
     const double start = chain ? 0 : std::max(seconds(demuxer->GetStartMicroseconds()), 0.0),
                  length = seconds(demuxer->GetDurationMicroseconds());
     std::vector<DemuxerStream> streams = chain ? chain->GetStreams() : demuxer->GetStreams();
@@ -443,7 +444,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     }
     if (std::ranges::count(streams, StreamKind::Audio, kindOf) == 0) AddSeparateAudio(*movie, location);
     if (chain) movie->SetDamage(chain->GetDamage());
-    if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
+    if (!movie->GetTrackCount()) ThrowLException(Missing("track with pictures or sound"));
     return movie;
 }
 

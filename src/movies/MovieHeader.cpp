@@ -2,6 +2,7 @@
 
 #include "core/ByteReader.h"
 #include "core/Errors.h"
+#include "core/Refusals.h"
 #include "core/files/CBigFile.h"
 #include "media/ContentCompression.h"
 #include "media/mp4/SampleDescription.h"
@@ -392,6 +393,6 @@ std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const Dat
     if ((isFragmented || !hasTimeScale) && !movie->IsProtected()) ThrowLException(kErrNoUsableStream);
     for (AtomWalker walker(FindAtom(moov, FourCC("udta"))); const std::optional<Atom> atom = walker.Next();)
         if (!movie->GetUserData(atom->type)) movie->SetUserData(atom->type, Handle(atom->body));
-    if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
+    if (!movie->GetTrackCount()) ThrowLException(Missing("track in moov"));
     return movie;
 }

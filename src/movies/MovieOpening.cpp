@@ -2,6 +2,7 @@
 
 #include "core/ByteReader.h"
 #include "core/Errors.h"
+#include "core/Refusals.h"
 #include "movies/DemuxedMovie.h"
 #include "movies/MovieHeader.h"
 
@@ -31,6 +32,6 @@ std::unique_ptr<Movie> NewMovieFromDataRef(const DataReference& source) {
 std::unique_ptr<Movie> NewMovieForDataRefFromHandle(const Handle& header, const DataReference& source) {
     ByteReader in(header.GetBytes());
     in.Skip(4);  // size
-    if (in.BE32() != FourCC("moov")) ThrowLException(kErrNoUsableStream);
+    if (in.BE32() != FourCC("moov")) ThrowLException(Missing("moov"));
     return ParseMovieHeader(in.Rest(), source);
 }

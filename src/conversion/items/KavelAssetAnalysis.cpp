@@ -5,6 +5,7 @@
 #include "conversion/pictures/PreviewGenerator.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
+#include "core/Refusals.h"
 #include "core/Texts.h"
 #include "import/Microphones.h"
 #include "import/MovieInspection.h"
@@ -22,6 +23,7 @@
 #include "movies/decode/Components.h"
 #include "movies/subtitles/Subtitles.h"
 #include "platform/base/FileWatch.h"
+#include "platform/base/Log.h"
 
 #include <unicode/uchar.h>
 
@@ -131,6 +133,7 @@ OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram
     fileRanges_ = ranges;
     fromCameraVolume_ = fromCameraVolume;
     openFile_ = std::move(openFile);
+    const platform::LogSubject subject(source.GetNameBytes());
     OSStatus status = noErr;
     const platform::FileWatch watch;  // passes over bad places; the conversion tells of them
     if (const OSStatus thrown = CatchStatus("analysis", [&] { status = Analyze(); })) status = thrown;
@@ -212,7 +215,7 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
     const OSType codec = analysis.info.video.codec;
     if (codec != FourCC("WVC1") && codec != FourCC("h264") && codec != FourCC("mp4v") &&
         codec != FourCC("mpv ")) {
-        return kErrNoUsableStream;
+        return Missing("stream with pictures");
     }
     mpegInfo_ = std::move(analysis.info);
     programs_ = std::move(analysis.programs);
@@ -250,7 +253,7 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
         if (status == kErrRead || status == kErrNoMemory) return status;
         if (status != noErr || record.video.codec == 0) {
             movieInfo_.video.codec = reader->GetRefusedVideoCodec();
-            return kErrNoUsableStream;
+            return Missing("track with pictures that can be read");
         }
         movieInfo_ = MakeMovieInfo(record, reader->GetContainer());
         SettleTracks();

@@ -320,6 +320,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
         for (const TFSSpec& location : locations) notAdded_.push_back({location, SourceNotAdded::kSetAside});
     }
+    LogNotAdded(notAdded_);
     return GetAddingStatus(notAdded_);
 }
 

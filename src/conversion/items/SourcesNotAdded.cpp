@@ -1,8 +1,10 @@
 #include "conversion/items/SourcesNotAdded.h"
 
 #include "conversion/items/SourceDescriptions.h"
+#include "core/Refusals.h"
 #include "core/Texts.h"
 #include "import/FormatNames.h"
+#include "platform/base/Log.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -53,6 +55,15 @@ TCFString ExplainStatus(const Entries& entries) {
     return reason.IsEmpty() ? GetText(texts::kUnexpectedError, TCFString::Format("%d", status)) : reason;
 }
 
+/// For pictures that can be read from an MP4 or MOV, though not from Matroska, WebM and transport streams.
+TCFString AdviseCopy(const Entries& entries) {
+    constexpr OSType kCodecs[] = {FourCC("HEVC"), FourCC("VP9 "), FourCC("AV1 "), FourCC("apcn")};
+    const bool canBeCopied = std::ranges::any_of(entries, [&](const SourceNotAdded* entry) {
+        return std::ranges::find_first_of(entry->codecs, kCodecs) != entry->codecs.end();
+    });
+    return canBeCopied ? GetText(texts::kCopyPicturesAdvice) : TCFString();
+}
+
 template <TextID text>
 TCFString Say(const Entries&) {
     return GetText(text);
@@ -80,7 +91,7 @@ constexpr ReasonTexts kReasonTexts[] = {
      nullptr, texts::kDecoderMissing},
     {kNeedsASF, true, texts::kDecoderMissingOne, texts::kDecoderMissingMany, Say<texts::kASFDecoderName>,
      nullptr, texts::kDecoderMissing},
-    {kNoVideoDecoder, true, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany, NamePictures},
+    {kNoVideoDecoder, true, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany, NamePictures, AdviseCopy},
     {kNoAudioDecoder, true, texts::kRefusedAudioOne, texts::kRefusedAudioMany, NameAudioFormats},
     {kCannotOpen, true, texts::kCannotOpenOne, texts::kCannotOpenMany, nullptr, ExplainStatus},
     {kForeignData, true, texts::kForeignDataOne, texts::kForeignDataMany, nullptr,
@@ -126,7 +137,7 @@ Entries Find(const std::vector<SourceNotAdded>& notAdded, SourceNotAdded::Reason
 
 }  // namespace
 
-SourceNotAdded ExplainFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
+static SourceNotAdded FindReason(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
     constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied,     kErrNotFound, kErrNoSuchVolume,
                                            kErrTooManyOpenFiles, kErrRead,     kErrBusy,
                                            kErrNoMemory};
@@ -139,6 +150,29 @@ SourceNotAdded ExplainFailure(const TFSSpec& source, OSStatus status, const Kave
     if (item && !item->GetUndecodableAudioFormats().empty())
         return {source, kNoAudioDecoder, status, item->GetUndecodableAudioFormats()};
     return {source, kUnrecognised, status};
+}
+
+SourceNotAdded ExplainFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
+    SourceNotAdded entry = FindReason(source, status, item);
+    if (item) entry.kind = item->GetSourceKind();
+    return entry;
+}
+
+void LogNotAdded(const std::vector<SourceNotAdded>& notAdded) {
+    constexpr const char* kKinds[] = {"", " as a movie file", " as an elementary stream",
+                                      " as a program stream", " as a transport stream"};
+    if (!platform::IsLogging()) return;
+    for (const SourceNotAdded& entry : notAdded) {
+        const platform::LogSubject subject(entry.source.GetNameBytes());
+        const bool isLeftOut = std::ranges::find(kReasonTexts, entry.reason, &ReasonTexts::reason)->isLeftOut;
+        // Pictures and documents, say.
+        const bool isByName = entry.reason == kUnrecognised && entry.status == noErr;
+        std::string codecs;
+        for (const OSType codec : entry.codecs) codecs += ", codec " + GetFourCCText(codec);
+        platform::Log(isLeftOut ? "refused" : "told of", isByName ? " by its name" : kKinds[entry.kind],
+                      entry.status == noErr ? "" : ", " + GetStatusName(entry.status), codecs,
+                      entry.reason == kIncomplete ? ", no moov: " : ": ", Describe(entry).GetUTF8CString());
+    }
 }
 
 OSStatus GetAddingStatus(const std::vector<SourceNotAdded>& notAdded) {

@@ -30,6 +30,7 @@ struct SourceNotAdded {
     OSStatus status = noErr;
     std::vector<OSType> codecs = {};
     int titles = 0;
+    KavelAsset::SourceKind kind = KavelAsset::kNotAnalysed;  // what it was taken for
 };
 
 /// A message for the person, and what explains it.
@@ -43,6 +44,9 @@ SourceNotAdded ExplainFailure(const TFSSpec& source, OSStatus status, const Kave
 /// 0 when everything was added, else what the messages are about: kErrBadParameter several kinds,
 /// kErrNoWritePermission refused, kErrNoUsableStream not recognised, kErrNoVideoDecoder no decoder.
 OSStatus GetAddingStatus(const std::vector<SourceNotAdded>& notAdded);
+
+/// A line for each in the developers' log.
+void LogNotAdded(const std::vector<SourceNotAdded>& notAdded);
 
 /// One message for each kind, as a window shows them.
 std::vector<AddingMessage> ComposeMessages(const std::vector<SourceNotAdded>& notAdded);

@@ -5,6 +5,7 @@
 #include "core/ASCII.h"
 #include "core/ByteReader.h"
 #include "core/Errors.h"
+#include "core/Refusals.h"
 #include "core/text/Languages.h"
 #include "media/BasicMovieInfo.h"
 #include "media/discs/DVDTitleSet.h"
@@ -60,8 +61,9 @@ public:
         }
         constexpr int64_t kSeveral = 10;  // damage makes some look scrambled
         if (!HasStreams())
-            return {.status =
-                        demuxer_.GetScrambledPackets() < kSeveral ? kErrNoUsableStream : kErrSourceProtected,
+            return {.status = demuxer_.GetScrambledPackets() < kSeveral
+                                  ? Missing("stream that can be read")
+                                  : Missing("stream that isn't scrambled", kErrSourceProtected),
                     .refusedVideoCodec = result_.refusedVideoCodec};
         return result_;
     }

@@ -2,6 +2,7 @@
 
 #include "core/ByteReader.h"
 #include "core/ByteWriter.h"
+#include "core/Refusals.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/DVStream.h"
 #include "media/bitstream/JPEGHeaders.h"
@@ -113,10 +114,10 @@ int64_t AVIFile::MeasureHeaderList() {
 OSStatus AVIFile::ReadStreams() {
     OSStatus status = ReadHeaderList();
     if (status != noErr) return status;
-    if (!video_ && audio_.empty() && !dv_) return kErrNoUsableStream;
+    if (!video_ && audio_.empty() && !dv_) return Missing("streams in the AVI header");
     status = ReadTopLevel();
     if (status != noErr) return status;
-    if (!movieList_) return kErrNoUsableStream;
+    if (!movieList_) return Missing("movi list");
     FindNumbering();
     CheckOpenDMLIndexes();
     ParseLegacyIndex();

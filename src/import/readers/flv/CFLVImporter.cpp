@@ -1,6 +1,7 @@
 #include "import/readers/flv/CFLVImporter.h"
 
 #include "core/ByteReader.h"
+#include "core/Refusals.h"
 #include "import/readers/flv/CAMFObject.h"
 #include "media/bitstream/H264AnnexB.h"
 
@@ -66,10 +67,10 @@ double CFLVImporter::GetScanProgress() const {
 
 OSStatus CFLVImporter::OpenStreams(int32_t scanAmount) {
     window_.emplace(file_, 4096);
-    if (window_->GetFileSize() <= kFileHeader) return kErrNoUsableStream;
+    if (window_->GetFileSize() <= kFileHeader) return Missing("room for a Flash header");
     const auto header = window_->Read(0, kFileHeader);
     if (header.size() < kFileHeader) return kErrRead;
-    if (!IsFileHeader(header)) return kErrNoUsableStream;
+    if (!IsFileHeader(header)) return Missing("Flash header");
 
     nextTag_ = kFileHeader;
     constexpr uint8_t kHasAudio = 4;

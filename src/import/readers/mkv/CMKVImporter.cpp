@@ -1,5 +1,6 @@
 #include "import/readers/mkv/CMKVImporter.h"
 
+#include "core/Refusals.h"
 #include "import/readers/mkv/MatroskaCodecs.h"
 #include "import/readers/mkv/MatroskaDescriptions.h"
 #include "media/mp4/SampleDescription.h"
@@ -66,7 +67,8 @@ OSStatus CMKVImporter::OpenStreams(int32_t scanAmount) {
 
     const MatroskaStream* video = matroska_->GetVideo();
     const auto& audio = matroska_->GetAudio();
-    if ((video && video->codec == 0) || (!audio.empty() && audio[0].codec == 0)) return kErrNoUsableStream;
+    if ((video && video->codec == 0) || (!audio.empty() && audio[0].codec == 0))
+        return Missing("codec that can be read from Matroska");
     if (video) probe_ = MatroskaFrameProbe::ForStream(*video);
     for (int32_t i = 0; IsScanning() && (scanAmount < 0 || i < std::max(scanAmount, 1)); ++i) ScanStep();
     return noErr;

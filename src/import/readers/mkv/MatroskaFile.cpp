@@ -1,6 +1,7 @@
 #include "import/readers/mkv/MatroskaFile.h"
 
 #include "core/ByteReader.h"
+#include "core/Refusals.h"
 #include "import/readers/mkv/MatroskaCodecs.h"
 #include "media/ContentCompression.h"
 
@@ -85,7 +86,7 @@ OSStatus MatroskaFile::ReadSegment() {
         }
         position = start + size;
     }
-    return kErrNoUsableStream;
+    return Missing("Matroska segment");
 }
 
 // The segment's children. Behind what can't be read the walk goes on at the next cluster. A live recording
