@@ -157,7 +157,7 @@ bool LookAlike(const SubtitleTrackSource& a, const SubtitleTrackSource& b) {
         return source.codec == FourCC("SRT ") || source.codec == FourCC("SSA ");
     };
     return a.language == b.language && a.kind == b.kind && a.name == b.name &&
-           (a.codec == b.codec || (isText(a) && isText(b)));
+           a.GetDamagedFile() == b.GetDamagedFile() && (a.codec == b.codec || (isText(a) && isText(b)));
 }
 
 /// Tells the tracks apart by their files' names.
