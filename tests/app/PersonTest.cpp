@@ -426,8 +426,11 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_EQ(desktop.Get("HasEncoder"), "false");
     EXPECT_EQ(desktop.Call("SetEncoder", "string:MC"), "0");
 
-    const std::string film = MakeFilm("film.mp4", 2), out = desktop / "out";
+    const std::string out = desktop / "out", films = desktop / "films";
     std::filesystem::create_directory(out);
+    std::filesystem::create_directory(films);
+    const std::string film = MakeFilm("films/film.mp4", 2);
+    std::filesystem::copy(film, films + "/more.mp4");
     std::ofstream(desktop / "notes.txt") << "no film";
     EXPECT_EQ(desktop.AddFile("film.mp4"), "-50");
     EXPECT_EQ(desktop.AddFile(film, out, "None"), "-50");
@@ -438,7 +441,7 @@ TEST_F(Person, ConvertsByScript) {
         "-50");
     EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "-1728") << "all were refused";
     EXPECT_EQ(desktop.Call("StopEncoding"), "-1728");
-    EXPECT_EQ(desktop.AddFile("file://" + film, out, "PspH"), "0");
+    EXPECT_EQ(desktop.AddFile("file://" + films, out, "PspH"), "0");
     EXPECT_EQ(desktop.AddFile(desktop / "notes.txt", "", "H720"),
               "-208");  // and the row before keeps its format
     EXPECT_EQ(desktop.AddFile(MakeEndlessFilm(), out, "H720"), "0");
@@ -447,13 +450,15 @@ TEST_F(Person, ConvertsByScript) {
          {desktop.Call("StartEncoding", "boolean:true"), desktop.Call("ClearList"), desktop.AddFile(film),
           desktop.Call("Quit")})
         EXPECT_EQ(refused, "-47");
-    desktop.Find("label", "Converting: 00:50:04 in all");
+    desktop.Find("label", "Converting: 00:50:06 in all");
     EXPECT_EQ(desktop.Call("StopEncoding"), "0");
     ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
     EXPECT_EQ(desktop.Get("LastError"), "-128");
-    EXPECT_NEAR(GetDuration(out + "/film.mp4"), 2, 0.1);
     EXPECT_EQ(GetEncoder(out + "/film.mp4"), "thorough") << "the menu's choice is the person's";
-    EXPECT_EQ(Probe(out + "/film.mp4", "-select_streams V -show_streams").at(0).at("profile"), "Main");
+    for (const char* name : {"/film.mp4", "/more.mp4"}) {
+        EXPECT_NEAR(GetDuration(out + name), 2, 0.1);
+        EXPECT_EQ(Probe(out + name, "-select_streams V -show_streams").at(0).at("profile"), "Main");
+    }
 
     // Whoever keeps the properties' values is told of new ones.
     Process& listener = desktop.Start("stdbuf -oL dbus-monitor");
