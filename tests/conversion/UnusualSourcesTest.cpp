@@ -450,36 +450,52 @@ while at < len(d):
     {"MasksOf16Bits", WithMasks("rgb555le", "0x7C00, 0x3E0, 0x1F"), "", "good.avi"},
 };
 
-/// From the first frame on.
-std::vector<double> GetFrameTimes(const std::string& file) {
-    std::vector<double> times;
-    for (const ProbeRow& frame : Probe(file, "-select_streams v:0 -show_frames")) {
+/// What foreign tools see and hear in a file.
+struct Contents {
+    std::vector<ProbeRow> streams;
+    std::vector<double> frameTimes;  // of the first video, from its first frame on
+    std::vector<double> silences;    // start, end, start … where the audio is silent, its end included
+    double loudness = 0;
+};
+
+bool IsAudio(const ProbeRow& stream) {
+    return stream.at("codec_type") == "audio";
+}
+
+void Listen(const std::string& file, Contents& contents) {
+    std::istringstream lines(RunCommand(
+        "ffmpeg -nostdin -i " + Quoted(file) +
+        " -vn -af aresample=async=1:min_hard_comp=0.05,apad=whole_dur=36,silencedetect=n=-45dB:d=0.01 -f "
+        "null -"
+        " -vn -ac 1 -af volumedetect -f null - 2>&1 |"
+        " sed -n 's/.*\\(silence_start\\|silence_end\\|mean_volume\\): \\([-0-9.e]*\\).*/\\1 \\2/p'"));
+    std::vector<double>& silences = contents.silences;
+    std::string name;
+    for (double value, start = 0; lines >> name >> value;) {
+        if (name == "silence_start") start = value;
+        if (name == "silence_end" && value > 0.08)  // encoders begin with a little of their own
+            silences.insert(silences.end(), {start, value});
+        if (name == "mean_volume") contents.loudness = value;
+    }
+    if (!silences.empty()) silences.pop_back();
+}
+
+Contents GetContents(const std::string& file) {
+    Contents contents;
+    std::vector<ProbeRow> frames;
+    for (ProbeRow& row : Probe(file, "-show_frames -show_streams"))
+        (row.contains("codec_type") ? contents.streams : frames).push_back(std::move(row));
+    const auto video =
+        std::ranges::find(contents.streams, "video", [](auto& row) { return row.at("codec_type"); });
+    std::vector<double>& times = contents.frameTimes;
+    for (const ProbeRow& frame : frames) {
+        if (!frame.contains("stream_index") || frame.at("stream_index") != video->at("index")) continue;
         const std::string& time = frame.at("best_effort_timestamp_time");
         times.push_back(time == "N/A" ? times.back() + 0.04 : std::stod(time));
     }
     for (size_t i = times.size(); i-- > 0;) times[i] -= times[0];
-    return times;
-}
-
-/// Where the audio is silent, its end included: start, end, start …
-std::vector<double> GetSilences(const std::string& file) {
-    std::istringstream text(RunCommand(
-        "ffmpeg -nostdin -i " + Quoted(file) +
-        " -vn -af aresample=async=1:min_hard_comp=0.05,apad=whole_dur=36,silencedetect=n=-45dB:d=0.01 -f "
-        "null "
-        "- 2>&1 | "
-        "sed -n 's/.*silence_\\(start\\|end\\): \\([-0-9.e]*\\).*/\\2/p'"));
-    std::vector<double> times;
-    for (double start, end; text >> start >> end;)
-        if (end > 0.08) times.insert(times.end(), {start, end});  // encoders begin with a little of their own
-    if (!times.empty()) times.pop_back();
-    return times;
-}
-
-double GetLoudness(const std::string& file) {
-    return std::stod(
-        RunCommand("ffmpeg -nostdin -i " + Quoted(file) +
-                   " -vn -ac 1 -af volumedetect -f null - 2>&1 | sed -n 's/.*mean_volume: //p'"));
+    if (std::ranges::any_of(contents.streams, IsAudio)) Listen(file, contents);
+    return contents;
 }
 
 class UnusualSource : public testing::TestWithParam<Case> {};
@@ -499,18 +515,17 @@ TEST_P(UnusualSource, ConvertsWhole) {
     EXPECT_EQ(outcome.errors, "");
     EXPECT_THAT(outcome.output, testing::HasSubstr(row.info));
 
-    const std::string source = folder / "judge", result = folder / "out/in.mp4";
-    const std::vector<ProbeRow> streams = Probe(result, "-show_streams");
-    EXPECT_THAT(GetFrameTimes(result), Pointwise(DoubleNear(0.003), GetFrameTimes(source)));
-    EXPECT_EQ(streams.back().at("codec_name"), "mjpeg") << "the cover, made of a preview picture";
-    EXPECT_LT(std::filesystem::file_size(result), 600'000u);
+    const Contents source = GetContents(folder / "judge"), result = GetContents(folder / "out/in.mp4");
+    EXPECT_THAT(result.frameTimes, Pointwise(DoubleNear(0.003), source.frameTimes));
+    EXPECT_EQ(result.streams.back().at("codec_name"), "mjpeg") << "the cover, made of a preview picture";
+    EXPECT_LT(std::filesystem::file_size(folder / "out/in.mp4"), 600'000u);
     if (row.seconds > 0) {
-        EXPECT_NEAR(std::stod(streams[0].at("duration")), row.seconds, 0.01);
+        EXPECT_NEAR(std::stod(result.streams[0].at("duration")), row.seconds, 0.01);
     }
-    if (Probe(source, "-select_streams a -show_streams").empty()) return;
-    ASSERT_EQ(streams[1].at("codec_type"), "audio");
-    EXPECT_THAT(GetSilences(result), Pointwise(DoubleNear(row.audioSlack), GetSilences(source)));
-    EXPECT_NEAR(GetLoudness(result), GetLoudness(source), 6);
+    if (std::ranges::none_of(source.streams, IsAudio)) return;
+    ASSERT_TRUE(IsAudio(result.streams[1]));
+    EXPECT_THAT(result.silences, Pointwise(DoubleNear(row.audioSlack), source.silences));
+    EXPECT_NEAR(result.loudness, source.loudness, 6);
 }
 
 INSTANTIATE_TEST_SUITE_P(, UnusualSource, testing::ValuesIn(kCases), kRowName);
