@@ -6,13 +6,13 @@ namespace {
 
 TEST(Playback, WhatIsSeenIsInStepWithWhatIsHeard) {
     TestDesktop desktop;
-    SoundServer speakers;
     for (const auto& [name, coding] :
          {std::pair("a.mp4", "-c:v libx264 -c:a aac"), {"a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -c:a mp2"}}) {
         SCOPED_TRACE(name);
-        WatchedPlayer player(desktop, MakeBusyNumberedClip(desktop / name, coding, 5, "25", 320, 192),
-                             "320 192");
+        const std::string film = MakeBusyNumberedClip(desktop / name, coding, 5, "25", 320, 192);
         ExpectOneGoodAttempt([&]() -> std::string {
+            SoundServer speakers;
+            WatchedPlayer player(desktop, film, "320 192");
             player.Send("pause\nseek 1.2");
             EXPECT_TRUE(Eventually([&] { return player.screen->Get() == 30; }));
             player.Send("play");

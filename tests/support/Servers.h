@@ -55,7 +55,7 @@ def serve(handler):
 )py";
 
 /// Serves the folder "served". Its users have the password "p w:/@ß"; "full" fails after the last byte,
-/// "slow" takes 300 KB a second, and "anonymous" may do everything. "guest" may only add files, and learns
+/// "slow" takes a byte a second, and "anonymous" may do everything. "guest" may only add files, and learns
 /// nothing about those that are there. Certificate and key are "both.pem", if there is one.
 inline constexpr const char* kFTPServer = R"(
 import os
@@ -63,7 +63,7 @@ from pyftpdlib import authorizers, handlers, servers
 
 class Transfer(handlers.ThrottledDTPHandler):
     def __init__(self, socket, channel):
-        self.read_limit = 300_000 if channel.username == 'slow' else 0
+        self.read_limit = 1 if channel.username == 'slow' else 0
         super().__init__(socket, channel)
     def handle_close(self):
         if self.cmd_channel.username == 'full':

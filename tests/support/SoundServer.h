@@ -155,41 +155,85 @@ private:
     std::thread reader_;
 };
 
-/// Tells how late the machine has woken a thread while this object lives.
-class LatenessWatch {
+/// Tells whether other programs kept the machine too busy for sound in real time while this object lived.
+/// What the test does itself, and the programs that it started, never counts: it can't excuse its own faults.
+class OverloadWatch {
 public:
-    int64_t GetWorst() const { return worst_; }  // microseconds
+    bool IsOverloaded() const {
+        const Ticks now = GetTicks();
+        const int64_t all = now.all - start_.all, others = now.busy - now.own - (start_.busy - start_.own);
+        return worstLateness_ > 10'000 && others * 4 > all;
+    }
 
 private:
+    struct Ticks {
+        int64_t all = 0, busy = 0, own = 0;  // of all processors together
+    };
+
+    static Ticks GetTicks() {
+        Ticks ticks;
+        std::ifstream total("/proc/stat");
+        total.ignore(5);  // "cpu "
+        int64_t value;    // user, nice, system, idle, waiting for disks, two of interrupts, other machines
+        for (int i = 0; i < 8 && total >> value; ++i) {
+            ticks.all += value;
+            if (i != 3 && i != 4) ticks.busy += value;
+        }
+
+        std::map<int, std::pair<int, int64_t>> processes;  // parent and ticks
+        std::error_code ignored;
+        for (const auto& entry : std::filesystem::directory_iterator("/proc", ignored)) {
+            std::ifstream file(entry.path() / "stat");
+            std::string text;
+            if (!std::isdigit(entry.path().filename().string()[0]) || !std::getline(file, text)) continue;
+            std::istringstream fields(text.substr(text.rfind(')') + 4));  // behind the name and the state
+            auto& [parent, own] = processes[std::stoi(entry.path().filename())];
+            fields >> parent;
+            std::string skipped;
+            for (int i = 5; i < 14; ++i) fields >> skipped;
+            for (int i = 0; i < 4 && fields >> value; ++i) own += value;  // with children that have ended
+        }
+        for (const auto& [id, process] : processes) {
+            int ancestor = id;
+            while (ancestor > 1 && ancestor != getpid()) {
+                const auto found = processes.find(ancestor);
+                ancestor = found == processes.end() ? 0 : found->second.first;
+            }
+            if (ancestor == getpid()) ticks.own += process.second;
+        }
+        return ticks;
+    }
+
     void Run(std::stop_token stop) {
-        constexpr int64_t kStep = 5'000;
+        constexpr int64_t kStep = 5'000;  // microseconds
         while (!stop.stop_requested()) {
             const int64_t due = platform::GetAudioHostTime() + kStep;
             usleep(kStep);
-            worst_ = std::max<int64_t>(worst_, platform::GetAudioHostTime() - due);
+            worstLateness_ = std::max<int64_t>(worstLateness_, platform::GetAudioHostTime() - due);
         }
     }
 
-    std::atomic<int64_t> worst_ = 0;
+    const Ticks start_ = GetTicks();
+    std::atomic<int64_t> worstLateness_ = 0;
     std::jthread thread_{[this](std::stop_token stop) { Run(stop); }};
 };
 
 /// Sound in real time drops out on an overloaded machine. The attempt answers what was wrong, or nothing;
-/// the test fails when something is wrong every time. While the machine is overloaded that proves nothing, so
-/// it gets some minutes to calm down.
+/// the test fails when something is wrong every time. An overloaded machine proves nothing: it gets a minute
+/// to calm down, then the test is skipped.
 inline void ExpectOneGoodAttempt(const std::function<std::string()>& attempt) {
-    constexpr int64_t kOverload = 10'000, kLongestOverload = 120'000'000;
-    const int64_t start = platform::GetAudioHostTime();
+    const auto patience = std::chrono::steady_clock::now() + std::chrono::minutes(1);
     std::string faults;
-    for (int count = 0; count < 8;) {
-        const LatenessWatch watch;
+    for (int count = 0; count < 8 && !testing::Test::IsSkipped();) {
+        const OverloadWatch watch;
         const std::string fault = attempt();
         if (fault.empty()) return;
-        const bool isOverloaded = watch.GetWorst() > kOverload;
-        faults += fault + (isOverloaded ? ", on an overloaded machine\n" : "\n");
-        count += !isOverloaded || platform::GetAudioHostTime() - start > kLongestOverload;
+        if (!watch.IsOverloaded())
+            faults += fault + "\n", ++count;
+        else if (std::chrono::steady_clock::now() > patience)
+            GTEST_SKIP() << "other programs keep the machine too busy for sound in real time: " << fault;
     }
-    ADD_FAILURE() << faults;
+    if (!faults.empty()) ADD_FAILURE() << faults;
 }
 
 /// For an attempt: ends it with a description unless the value lies in the range.

@@ -93,6 +93,7 @@ TEST_F(DigitalOutput, FFmpegReadsTheSameFramesOutOfTheBursts) {
             const bool isSame = first != captured.npos && captured.substr(first, expected.size()) == expected;
             return isSame ? "" : std::string("other words: ") + coding.coding;
         });
+        if (IsSkipped()) return;
         EXPECT_EQ(CodedAudio::ReadPackets(folder / coding.status, "-f spdif"), audio.frames) << coding.coding;
     }
 }
@@ -107,6 +108,7 @@ TEST_F(DigitalOutput, EAC3LeavesAsAC3) {
         REQUIRE_BETWEEN(heard.size(), source.size(), source.size());
         return {};
     });
+    if (IsSkipped()) return;
     const std::vector<ProbeRow> streams = Probe(folder / "6-2", "-f spdif -show_streams");
     ASSERT_EQ(streams.size(), 1u);
     EXPECT_EQ(streams[0].at("codec_name"), "ac3");

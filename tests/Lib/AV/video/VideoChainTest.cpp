@@ -343,14 +343,16 @@ TEST_F(VideoChainTest, AnExportsPacingHoldsThePusherUntilAReset) {
 TEST_F(VideoChainTest, BehindASeekThePusherGoesOnThoughTheClockStands) {
     chain.clock->Stop();
     chain.logic->SetFreeRun(true);
-    std::atomic<bool> isReleased = false;
+    std::atomic<bool> isShowing = false, isReleased = false;
     output->read = [&](const AVFrameVideo& frame) {
+        isShowing = true;
         EXPECT_TRUE(WaitUntil([&] { return isReleased.load(); }));
         return ReadNumber(frame);
     };
     const Clip clip = MakeClip(kMPEG2);
     const auto pushing = std::async(std::launch::async, [&] { chain.Push(clip); });
-    EXPECT_TRUE(WaitUntil([&] { return chain.pool.IsStarved() && chain.decoder.IsSourceAtEnd(); }));
+    EXPECT_TRUE(
+        WaitUntil([&] { return isShowing && chain.pool.IsStarved() && chain.decoder.IsSourceAtEnd(); }));
     chain.logic->SetFreeRun(false);  // the seek has its picture
     isReleased = true;
     EXPECT_EQ(pushing.wait_for(kPatience), std::future_status::ready);
