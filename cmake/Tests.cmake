@@ -66,6 +66,10 @@ function(kavel_tests folder)
   elseif(KAVEL_SANITIZE STREQUAL "address")
     set(environment ENVIRONMENT "ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=0")
   endif()
+  # Those that wait for windows take longest, and begin first: ctest knows no times before its second run.
+  if(folder STREQUAL "app")
+    list(APPEND environment COST 100)
+  endif()
   # One word for all labels: properties given here lose what stands behind a semicolon.
   string(JOIN "+" labels ${ARGN} tests)
   string(REGEX REPLACE "=[^+]*" "" labels ${labels})
