@@ -96,6 +96,15 @@ public:
     void SetSinkVolume(int percent) const {
         RunCommand("pactl -s unix:" + folder_ / "p" + " set-sink-volume t " + std::to_string(percent) + "%");
     }
+    /// The device takes samples and plays none, as a wireless one does while it wakes. The recording begins
+    /// anew when it is awake.
+    void SetAsleep(bool isAsleep) {
+        {
+            const std::lock_guard lock(mutex_);
+            recording_ = {};
+        }
+        RunCommand("pactl -s unix:" + folder_ / "p" + " suspend-sink t " + (isAsleep ? "1" : "0"));
+    }
     /// It takes no sample and answers no call until it goes on.
     void SetHanging(bool isHanging) const { kill(server_.id, isHanging ? SIGSTOP : SIGCONT); }
 

@@ -30,6 +30,15 @@ int64_t ToMicroseconds(int64_t time) {
     return ConvertTime(time, kReaderTimeScale, 1'000'000);
 }
 
+bool HasAudio(const Movie& movie) {
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (track.IsEnabled() && track.HasMedia() && track.GetMedia().GetType() == FourCC("soun"))
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 MoviePlayer::MoviePlayer(const Movie& movie, Display display)
@@ -40,7 +49,9 @@ MoviePlayer::MoviePlayer(const Movie& movie, Display display)
           const platform::FileCalls::Scope scope(calls);
           Read();
       }),
-      displayingThread_([this] { Present(); }) {}
+      displayingThread_([this] { Present(); }) {
+    audio_.SetAudible(HasAudio(movie));
+}
 
 MoviePlayer::~MoviePlayer() {
     audio_.Stop();
@@ -56,6 +67,7 @@ MoviePlayer::~MoviePlayer() {
 
 void MoviePlayer::SetMovie(const Movie& movie) {
     auto copy = std::make_shared<const Movie>(movie);
+    audio_.SetAudible(HasAudio(movie));
     const Lock lock(mutex_);
     movie_ = std::move(copy);
     reopens_ = true;

@@ -36,15 +36,18 @@ public:
     ~Device() { Close(); }
 
     int32_t Open();
+    void Wake();
     void Close();
     /// Answers when a new sample will be heard; 0 unknown.
     int64_t WaitForRoom(size_t frames);
     void Write(std::span<const std::byte> samples);
     void Drain();
 
-    std::atomic<bool> isOpen = false, isWanted = false;
+    std::atomic<bool> isFound = false, isOpen = false, isWanted = false;
 
 private:
+    int32_t Find();
+    int32_t Prepare();
     bool PlayMoment();
     bool WaitForDevice(size_t frames);
     int64_t ToMicroseconds(int64_t frames) const { return frames * 1'000'000 / settings_.sampleRate; }
@@ -55,6 +58,18 @@ private:
 };
 
 int32_t AudioOutput::Device::Open() {
+    int32_t status = Find();
+    if (status == kStatusOK) status = Prepare();
+    isOpen = status == kStatusOK;
+    return status;
+}
+
+void AudioOutput::Device::Wake() {
+    isOpen = Find() == kStatusOK && Prepare() == kStatusOK && PlayMoment();
+    if (!isOpen) Close();
+}
+
+int32_t AudioOutput::Device::Find() {
     constexpr double kPeriodInMilliseconds = 20;
     SetScheduling(GetThreadNumber(), Scheduling::kRealTime, kPeriodInMilliseconds);  // where that's allowed
     Close();
@@ -65,6 +80,11 @@ int32_t AudioOutput::Device::Open() {
         pcm_ = nullptr;
         return error == -EBUSY ? int32_t(kStatusAudioDeviceBusy) : kStatusNotFound;
     }
+    isFound = true;
+    return kStatusOK;
+}
+
+int32_t AudioOutput::Device::Prepare() {
     snd_pcm_uframes_t buffer = 0, period = 0;
     if (snd_pcm_set_params(pcm_, settings_.isFloat ? SND_PCM_FORMAT_FLOAT : SND_PCM_FORMAT_S16,
                            SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(settings_.channels),
@@ -75,11 +95,6 @@ int32_t AudioOutput::Device::Open() {
         return kStatusAudioFormatRefused;
     }
     bufferFrames_ = buffer;
-    if (settings_.isAwaited && !PlayMoment()) {
-        Close();
-        return kStatusAudioDeviceBusy;
-    }
-    isOpen = true;
     return kStatusOK;
 }
 
@@ -101,7 +116,7 @@ bool AudioOutput::Device::PlayMoment() {
 }
 
 void AudioOutput::Device::Close() {
-    isOpen = false;
+    isFound = isOpen = false;
     if (pcm_) snd_pcm_close(pcm_);
     pcm_ = nullptr;
 }
@@ -163,11 +178,15 @@ AudioOutput::AudioOutput(Settings settings)
       thread_("audio device", [device = device_] { device->Close(); }) {}
 
 int32_t AudioOutput::Open() {
-    device_->isWanted = true;
     const auto status = std::make_shared<int32_t>(kStatusOK);
     const bool isDone =
         thread_.Do([device = device_, status] { *status = device->Open(); }, 3 * settings_.patience);
     return isDone ? *status : int32_t(kStatusAudioDeviceBusy);
+}
+
+void AudioOutput::Wake() {
+    device_->isWanted = true;
+    thread_.Do([device = device_] { device->Wake(); }, {});
 }
 
 void AudioOutput::Close() {
@@ -177,6 +196,10 @@ void AudioOutput::Close() {
 
 bool AudioOutput::IsOpen() const {
     return device_->isOpen && thread_.IsIdle();
+}
+
+bool AudioOutput::IsFound() const {
+    return device_->isFound;
 }
 
 int64_t AudioOutput::WaitForRoom(size_t frames) {

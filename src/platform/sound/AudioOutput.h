@@ -29,9 +29,6 @@ public:
         int channels = 2, sampleRate = 48000;
         bool isFloat = false;  // else 16 bits
         bool isExact = false;  // refuse a rate that would have to be converted
-        /// Wireless devices take samples long before they are awake. With this, one is open once it has
-        /// played a moment of silence.
-        bool isAwaited = false;
         int64_t bufferMicroseconds = 80'000;
         /// How much longer than a healthy device one may take, whose buffer has run empty by then; three
         /// times that to be opened.
@@ -44,12 +41,17 @@ public:
     /// kStatusOK, kStatusNotFound or an AudioStatus; busy also when the server doesn't answer. Once it does,
     /// the device is open.
     [[nodiscard]] int32_t Open();
+    /// Returns at once, and opens the device once it has played a moment of silence: wireless ones take
+    /// samples long before they are awake.
+    void Wake();
     /// What wasn't heard yet is dropped.
     void Close();
     /// False also after the device has failed, and while it hangs.
     bool IsOpen() const;
-    /// A call is late: the device wakes, or hangs.
+    /// While it is opened or closed, and when a call is late.
     bool IsBusy() const { return !thread_.IsIdle(); }
+    /// The system has it. While it isn't open yet, it wakes.
+    bool IsFound() const;
 
     /// Waits until that many sample frames fit; answers the time at which the first of them will be heard.
     int64_t WaitForRoom(size_t frames);

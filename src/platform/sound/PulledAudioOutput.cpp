@@ -22,9 +22,11 @@ constexpr int kBlocksPerSecond = 50;
 constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
 constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
 constexpr int64_t kReopenMicroseconds = 2'000'000;
-constexpr int64_t kLongestWaking = 3'000'000;
+// Wireless ones and screens need a second or two.
+constexpr int64_t kLongestWaking = 2'500'000;
+constexpr int64_t kLongestSearch = 300'000;
 
-/// The last that was heard of a device: nothing. Nobody waits for it again.
+/// The last device that a film has waited for didn't play. No other film waits until one does.
 std::atomic<bool> isDeviceDead = false;
 
 struct Form {
@@ -73,11 +75,7 @@ class PulledAudioOutput::Implementation {
 public:
     Implementation(Render render, const std::string& device)
         : render_(std::move(render)),
-          device_({.device = device,
-                   .channels = kChannels,
-                   .sampleRate = kRate,
-                   .isFloat = true,
-                   .isAwaited = true}) {}
+          device_({.device = device, .channels = kChannels, .sampleRate = kRate, .isFloat = true}) {}
 
     ~Implementation() {
         Change([this] { isEnding_ = true; });
@@ -92,7 +90,7 @@ public:
 
     std::atomic<Form> form;
     std::atomic<float> volume = 1;
-    std::atomic<bool> isDiscontinuous = false, hasDevice = false;
+    std::atomic<bool> isAudible = true, isDiscontinuous = false, hasDevice = false;
 
 private:
     void Change(const std::function<void()>& change) {
@@ -106,8 +104,7 @@ private:
         while (WaitForStart()) {
             nextOpening_ = 0;
             declicker_.JumpToVolume(volume);
-            AwaitDevice();
-            isAwake_ = isRunning_.load();
+            isAwake_ = AwaitDevice();
             for (int idleBlocks = 0; isAwake_ && idleBlocks < kBlocksAfterStop && !isEnding_;)
                 idleBlocks = PlayBlock() ? 0 : idleBlocks + 1;
             isAwake_ = hasDevice = false;
@@ -121,25 +118,35 @@ private:
         return !isEnding_;
     }
 
+    bool NeedsDevice() const { return isAudible && volume > 0; }
+
     void OpenDevice() {
-        if (device_.IsOpen() || GetAudioHostTime() < nextOpening_) return;
-        (void)device_.Open();
+        if (device_.IsOpen() || device_.IsBusy() || GetAudioHostTime() < nextOpening_) return;
+        device_.Wake();
         nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
     }
 
-    /// What is rendered for a device that wakes is never heard.
-    void AwaitDevice() {
-        OpenDevice();
-        const int64_t latest = GetAudioHostTime() + (isDeviceDead ? 0 : kLongestWaking);
-        while (device_.IsBusy() && isRunning_ && !isEnding_ && GetAudioHostTime() < latest)
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    /// What is rendered for a device that wakes is never heard. Where even the system doesn't answer, there
+    /// is none to wait for. False when stopped meanwhile.
+    bool AwaitDevice() {
+        const int64_t start = GetAudioHostTime();
+        while (isRunning_ && !isEnding_) {
+            if (!NeedsDevice()) return true;
+            OpenDevice();  // once it is closed
+            if (nextOpening_ > 0 && !device_.IsBusy()) return true;
+            const int64_t patience = device_.IsFound() ? kLongestWaking : kLongestSearch;
+            isDeviceDead = isDeviceDead || GetAudioHostTime() - start > patience;
+            if (isDeviceDead) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
     }
 
     /// False while stopped.
     bool PlayBlock() {
-        OpenDevice();
+        if (NeedsDevice()) OpenDevice();
         hasDevice = device_.IsOpen();
-        isDeviceDead = device_.IsBusy();
+        if (hasDevice) isDeviceDead = false;
         const int64_t held = int64_t(limiter_.GetHeldSamples()) * 1'000'000 / kRate;
         const int64_t heardAt = device_.WaitForRoom(kBlockFrames) + held;
 
@@ -227,6 +234,9 @@ void PulledAudioOutput::SetFormat(int sampleRate, int channels) {
 }
 void PulledAudioOutput::SetVolume(float volume) {
     implementation_->volume = std::clamp(volume, 0.0f, 1.0f);
+}
+void PulledAudioOutput::SetAudible(bool isAudible) {
+    implementation_->isAudible = isAudible;
 }
 void PulledAudioOutput::Start() {
     implementation_->SetRunning(true);

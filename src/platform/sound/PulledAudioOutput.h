@@ -29,6 +29,8 @@ public:
     void SetFormat(int sampleRate, int channels);
     /// A factor, 0 to 1.
     void SetVolume(float volume);
+    /// Whether there is anything to be heard. No device is opened for nothing, nor at volume 0.
+    void SetAudible(bool isAudible);
 
     void Start();
     /// No call of Render runs after this returns, so don't hold a lock that Render waits for. What was
@@ -36,8 +38,8 @@ public:
     void Stop();
     /// The next samples don't continue the last ones: a seek while playing.
     void MarkDiscontinuity();
-    /// Started, and waiting for the device: Render isn't called yet. That lasts three seconds at most, and
-    /// no time with a device that was dead before.
+    /// Started, and waiting for a device that wakes: Render isn't called yet. A dead one costs two seconds
+    /// and a half, once.
     bool IsWaking() const;
     /// Whether the samples are really heard.
     bool HasDevice() const;

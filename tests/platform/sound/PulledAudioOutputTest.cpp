@@ -185,6 +185,53 @@ TEST(PulledAudioOutput, NobodyWaitsForASoundServerThatHangs) {
     });
 }
 
+TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
+    ExpectOneGoodAttempt([]() -> std::string {
+        constexpr float kFirst = 0.5f, kLater = 0.25f;
+        SoundServer server;
+        server.SetAsleep(true);
+        std::optional<PulledAudioOutput> output;
+        std::atomic<int> blocks = 0;
+        const auto start = [&](bool isAudible, float volume) {
+            output.reset();
+            blocks = 0;
+            output.emplace([&](std::span<float> samples, int64_t) {
+                std::ranges::fill(samples, blocks++ ? kLater : kFirst);
+                return samples.size();
+            });
+            output->SetAudible(isAudible);
+            output->SetVolume(volume);
+            output->Start();
+        };
+        const auto measureWait = [&] {
+            const int64_t from = GetAudioHostTime();
+            while (blocks == 0) Sleep(0.001);
+            return double(GetAudioHostTime() - from) / 1e6;
+        };
+        start(false, 1);
+        REQUIRE_BETWEEN(measureWait(), 0, 0.1);
+        start(true, 0);
+        REQUIRE_BETWEEN(measureWait(), 0, 0.1);
+        start(true, 1);
+        REQUIRE_BETWEEN(measureWait(), 0, 2.7);
+        start(true, 1);  // it has seemed dead
+        REQUIRE_BETWEEN(measureWait(), 0, 0.1);
+        server.SetAsleep(false);
+        while (!output->HasDevice()) Sleep(0.01);
+
+        output.reset();  // else it would wake the device
+        server.SetAsleep(true);
+        start(true, 1);
+        Sleep(1.2);
+        REQUIRE_BETWEEN(output->IsWaking(), true, true);
+        server.SetAsleep(false);
+        measureWait();
+        const SoundRecording heard = server.WaitFor(0.2);
+        REQUIRE_BETWEEN(std::ranges::count(heard.left, kFirst), 700, 960);  // it fades in
+        return {};
+    });
+}
+
 TEST(SystemVolume, RisesByOneStepWithoutWaitingForTheServer) {
     SoundServer server;
     server.SetSinkVolume(50);

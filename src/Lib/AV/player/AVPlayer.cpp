@@ -193,9 +193,9 @@ void AVPlayer::SetRate(double rate) {
 
 bool AVPlayer::IsReadyToPresent() {
     if (config_.owner->HasTransferTarget() || exports_ || config_.clock->IsReverse()) return true;
-    if (!audio_->IsOutputConsuming()) return false;
-
     const AVSynchronizer& synchronizer = *config_.synchronizer;
+    if (synchronizer.HasAudio() && !audio_->IsOutputConsuming()) return false;
+
     const int64_t audioStart = audio_->GetFirstQueuedTime();
     if (audioStart > 0 && synchronizer.IsBeforeFirstVideo(audioStart)) return false;  // it is dropped next
     const bool hasAudio =
