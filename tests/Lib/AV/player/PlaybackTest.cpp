@@ -276,6 +276,14 @@ TEST_F(Playback, ASeekLeadsIntoTheRecordingOfAnotherRecorder) {
     for (const int number : {75, 25, 60, 10}) EXPECT_EQ(player.Seek(number * kFrame), number);
 }
 
+/// The pictures before the other coding are shown first, however few they are.
+TEST_F(Playback, BeginsShortlyBeforeAnotherCoding) {
+    const std::string first = Make("a.ts", kH264 + " -c:a ac3", 2);
+    PlayerRig player(IndexedClip(Join("joined.ts", first, Make("b.ts", kMPEG2 + " -c:a mp2", 1, 50))));
+    player.Seek(42 * kFrame);
+    EXPECT_EQ(player.PlayToEnd().back(), 74);
+}
+
 TEST_F(Playback, ASeekIntoAGradualRefreshBeginsEarlier) {
     PlayerRig player(IndexedClip(Make("a.ts", kH264 + " -bf 0 -x264-params intra-refresh=1 -an", 4)));
     ExpectOneGoodAttempt([&] {

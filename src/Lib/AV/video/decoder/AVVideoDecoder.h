@@ -64,7 +64,8 @@ public:
     void SetAspectOverride(AVAspectOverride aspect) { emitter_.SetAspectOverride(aspect); }
 
     void GetStatus(AVPlayerStatus& status) const;
-    bool IsSourceAtEnd() const { return source_.IsAtEnd(); }  // PushFrame waits for room
+    /// PushFrame waits: for room, or for the pictures before another coding.
+    bool IsSourceAtEnd() const { return source_.IsAtEnd() || emitter_.IsDraining(); }
     bool IsConsumerAtEnd() const { return consumer_.IsAtEnd(); }
     bool IsWaitingForInput() const;
     int64_t GetQueuedDuration() const { return source_.GetQueuedDuration(); }

@@ -38,6 +38,7 @@ public:
     // Any thread.
     /// The next end marker only tells that all pictures before it have come out.
     void BeginDrain() { isDraining_ = true; }
+    bool IsDraining() const { return isDraining_; }
     /// False when the patience is over.
     bool AwaitDrain(std::chrono::milliseconds patience) { return drained_.try_acquire_for(patience); }
     void CancelDrain();
