@@ -47,6 +47,8 @@ public:
         // Of teletext only the subtitles, not the news.
         AVDictionary* settings = nullptr;
         if (context_->codec_id == AV_CODEC_ID_DVB_TELETEXT) av_dict_set(&settings, "txt_page", "subtitle", 0);
+        // Where the colors are missing, the standard's own, not a guess.
+        if (context_->codec_id == AV_CODEC_ID_DVB_SUBTITLE) av_dict_set(&settings, "compute_clut", "0", 0);
         // Captions as they appear, not when they go.
         if (context_->codec_id == AV_CODEC_ID_EIA_608) {
             av_dict_set(&settings, "real_time", "1", 0);

@@ -6,6 +6,7 @@
 #include "Lib/AV/captions/subtitles/AVVBIDVDSubtitleParser.h"
 #include "Lib/AV/ts/SIText.h"
 #include "core/ByteWriter.h"
+#include "platform/codecs/Decoders.h"
 #include "platform/process/ProcessorPin.h"
 #include "support/BitWriter.h"
 #include "support/PlayerRig.h"
@@ -349,6 +350,51 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
     parser.Parse(segment(0x14, {0, 0xFF, 0xFF, 0xFF, 0xFF}) + page(0, 0) +
                  segment(0x11, {0, 8, 0xFF, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0}));
     EXPECT_EQ(parser.GetSize(), platform::Size(720, 576));
+}
+
+/// With no color table, or one that names a single color, in regions of 2, 4 and 8 bits.
+TEST(SubtitleParsers, DVBColorsThatAreMissingAreThoseOfTheResult) {
+    const auto segment = [](uint8_t type, const Bytes& body) {
+        return Bytes{0x0F, type, 0, 1, 0, uint8_t(body.size())} + body;
+    };
+    const Bytes page = segment(0x10, {5, 8, 0, 0, 0, 0, 0, 0}), end = segment(0x80, {});
+    const Bytes objects[] = {
+        {0x10, 0x6C, 0x00},  // all codes but 0, of eight bits some
+        {0x11, 0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC, 0xDE, 0xF0, 0x00},
+        {0x12, 1, 7, 8, 0x19, 0x2A, 0x4C, 0x70, 0x80, 0x95, 0xA8, 0xB3, 0xEF, 0xFF, 0, 0}};
+    platform::CodecParameters codec;
+    codec.kind = platform::StreamKind::Subtitle;
+    codec.codec = "dvb_subtitle";
+    codec.extradata = {0, 1, 0, 1, 0};
+    for (uint8_t depth = 1; depth <= 3; ++depth) {
+        const Bytes& object = objects[depth - 1];
+        const uint8_t width = depth == 1 ? 3 : depth == 2 ? 15 : 13;
+        const Bytes region =
+            segment(0x11, {0, 0, 0, width, 0, 2, uint8_t(depth << 2), 0, 0, 0, 0, 0, 0, 0, 0, 0});
+        const Bytes pixels = segment(0x13, Bytes{0, 0, 0, 0, uint8_t(object.size()), 0, 0} + object);
+        for (const Bytes& table :
+             {Bytes(), segment(0x12, {0, 0, 1, uint8_t(0x100 >> depth | 1), 81, 90, 240, 0})}) {
+            const Bytes unit = page + region + table + pixels + end;
+            AVVBIDVBSubtitleParser parser;
+            parser.Parse(unit);
+            platform::Canvas canvas(720, 576);
+            parser.Draw(canvas, Rect(0, 0, 720, 576));
+            const Image image = canvas.TakeImage();
+
+            platform::SubtitleBitmaps result;
+            ASSERT_EQ(platform::OpenPictureSubtitleDecoder(codec)->Decode(platform::Packet(unit), result),
+                      platform::DecodeResult::Done);
+            for (int x = 0; x < width; ++x) {
+                const Color color = image.GetPixel(x, 0);
+                const uint8_t* burnt = &result.bitmaps.at(0).pixels.at(size_t(x) * 4);
+                SCOPED_TRACE("code " + std::to_string(x + 1) + " of depth " + std::to_string(depth));
+                EXPECT_NEAR(color.blue * color.alpha / 255, burnt[0], 3);
+                EXPECT_NEAR(color.green * color.alpha / 255, burnt[1], 3);
+                EXPECT_NEAR(color.red * color.alpha / 255, burnt[2], 3);
+                EXPECT_NEAR(color.alpha, burnt[3], 3);
+            }
+        }
+    }
 }
 
 TEST(SubtitleParsers, ManyLargePicturesAtOnceDontHoldTheMainThread) {

@@ -35,7 +35,7 @@ Color GetDefault8BitColor(unsigned code) {
 
 AVVBIDVBSubtitleParser::CLUT AVVBIDVBSubtitleParser::CLUT::MakeDefault() {
     CLUT clut;
-    clut.twoBit = {platform::kTransparent, platform::kBlack, platform::kWhite, Color::FromHex(0x7F7F7F)};
+    clut.twoBit = {platform::kTransparent, platform::kWhite, platform::kBlack, Color::FromHex(0x7F7F7F)};
     for (unsigned code = 0; code < 16; ++code)
         clut.fourBit[code] = MixDefaultColor(code, 0, code & 8 ? 500 : 1000, 0, code ? 255 : 0);
     for (unsigned code = 0; code < 256; ++code) clut.eightBit[code] = GetDefault8BitColor(code);
