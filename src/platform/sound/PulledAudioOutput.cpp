@@ -120,8 +120,10 @@ private:
 
     bool NeedsDevice() const { return isAudible && volume > 0; }
 
+    /// The first time after a start always: where closing was late, one may still be open, and asleep.
     void OpenDevice() {
-        if (device_.IsOpen() || device_.IsBusy() || GetAudioHostTime() < nextOpening_) return;
+        const bool isOpen = nextOpening_ > 0 && device_.IsOpen();
+        if (isOpen || device_.IsBusy() || GetAudioHostTime() < nextOpening_) return;
         device_.Wake();
         nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
     }

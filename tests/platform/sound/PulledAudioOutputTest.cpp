@@ -228,6 +228,16 @@ TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
         measureWait();
         const SoundRecording heard = server.WaitFor(0.2);
         REQUIRE_BETWEEN(std::ranges::count(heard.left, kFirst), 700, 960);  // it fades in
+
+        server.SetHanging(true);  // so it isn't closed in time
+        Sleep(0.3);
+        output->Stop();
+        Sleep(0.6);
+        server.SetHanging(false);
+        Sleep(0.3);
+        blocks = 0;
+        output->Start();
+        REQUIRE_BETWEEN(measureWait(), 0, 0.4);
         return {};
     });
 }
