@@ -31,6 +31,25 @@ target_link_libraries(kavel PUBLIC Threads::Threads
   PkgConfig::FFMPEG PkgConfig::SYSTEM ${CMAKE_DL_LIBS})
 set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS})
 
+# Most of the time that a file takes goes into headers which its neighbours include as well: a folder's sources compile
+# as one. Those that the codecs' helpers pick from (see Codecs.cmake) stay single, and so does everything in the
+# address sanitizer's build, which shows includes that a source owes to its neighbours.
+set(KAVEL_HELPER_FOLDERS "/src/(platform/(base|codecs|process)|core|media|Lib/AV/(runtime|mpegvideo|codecs))/")
+foreach(source ${KAVEL_SOURCES})
+  if(NOT source MATCHES "${KAVEL_HELPER_FOLDERS}")
+    cmake_path(GET source PARENT_PATH folder)
+    cmake_path(RELATIVE_PATH folder BASE_DIRECTORY ${CMAKE_SOURCE_DIR}/src)
+    string(REPLACE "/" "-" folder ${folder})
+    set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${folder})
+  endif()
+endforeach()
+if(NOT KAVEL_SANITIZE STREQUAL "address")
+  set_target_properties(kavel PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+  # Its rule holds for headers, for which it takes these sources.
+  target_compile_options(kavel PRIVATE -Wno-subobject-linkage)
+endif()
+target_compile_definitions(kavel PRIVATE QT_NO_KEYWORDS)  # GLib's headers use them as names
+
 # Plain loops over pictures become vector code.
 if(NOT KAVEL_SANITIZE)
   set(KAVEL_PICTURE_OPTIONS -O3)

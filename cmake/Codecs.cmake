@@ -11,8 +11,7 @@ add_custom_target(kavel-codecs DEPENDS kavel-mpeg-support)
 
 # A helper has to answer within moments of its start, so it takes the few objects that it needs instead of
 # loading the library with Qt and FFmpeg behind it.
-set(helper_folders "/src/(platform/(base|codecs|process)|core|media|Lib/AV/(runtime|mpegvideo|codecs))/")
-add_library(kavel-helper-parts STATIC "$<FILTER:$<TARGET_OBJECTS:kavel>,INCLUDE,${helper_folders}>")
+add_library(kavel-helper-parts STATIC "$<FILTER:$<TARGET_OBJECTS:kavel>,INCLUDE,${KAVEL_HELPER_FOLDERS}>")
 set_target_properties(kavel-helper-parts PROPERTIES LINKER_LANGUAGE CXX)
 add_dependencies(kavel-helper-parts kavel)
 

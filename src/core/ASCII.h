@@ -26,9 +26,10 @@ constexpr bool BeginsWithNoCase(std::string_view text, std::string_view prefix) 
     return IsSameNoCase(text.substr(0, prefix.size()), prefix);
 }
 
+constexpr std::string_view kBlanks = " \t\r\n";
+
 /// Without blanks, tabs and line ends on either side.
 constexpr std::string_view Trim(std::string_view text) {
-    constexpr std::string_view kBlanks = " \t\r\n";
     const size_t start = text.find_first_not_of(kBlanks);
     if (start == std::string_view::npos) return {};
     return text.substr(start, text.find_last_not_of(kBlanks) - start + 1);

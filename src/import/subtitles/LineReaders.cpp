@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::string_view kBlanks = " \t\n";
-
 /// Takes lines, which all end with a newline, off the front of a text.
 class Lines {
 public:

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr std::string_view kBlanks = " \t\n\r";
-
 /// Lines mean nothing in the source; tags make them.
 std::string CleanSAMIText(const std::string& text) {
     std::string clean;

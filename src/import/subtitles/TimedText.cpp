@@ -12,8 +12,6 @@
 namespace {
 
 constexpr size_t kMaxSampleSize = 4096;
-constexpr std::string_view kBlanks = " \t\r\n";
-
 struct StyleRun {
     uint16_t start, end;  // characters
     TimedTextStyle style;

@@ -17,14 +17,14 @@ using namespace std::string_literals;
 namespace platform {
 namespace {
 
-struct Service {
+struct BusObject {
     const char *name, *path, *interface, *release;
 };
-constexpr Service kBus = {"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", nullptr};
-constexpr Service kGnome = {"org.gnome.SessionManager", "/org/gnome/SessionManager",
-                            "org.gnome.SessionManager", "Uninhibit"};
-constexpr Service kOthers = {"org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
-                             "org.freedesktop.PowerManagement.Inhibit", "UnInhibit"};  // KDE and Xfce
+constexpr BusObject kBus = {"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", nullptr};
+constexpr BusObject kGnome = {"org.gnome.SessionManager", "/org/gnome/SessionManager",
+                              "org.gnome.SessionManager", "Uninhibit"};
+constexpr BusObject kOthers = {"org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
+                               "org.freedesktop.PowerManagement.Inhibit", "UnInhibit"};  // KDE and Xfce
 enum CallNumber : uint32_t { kHello = 1, kAskGnome, kAskOthers, kReleaseGnome, kReleaseOthers };
 
 using Message = std::unique_ptr<GDBusMessage, decltype(&g_object_unref)>;
@@ -49,9 +49,9 @@ Descriptor ConnectWithSessionBus() {
     return isThere ? std::move(bus) : Descriptor();
 }
 
-std::string EncodeCall(CallNumber number, const Service& service, const char* method,
+std::string EncodeCall(CallNumber number, const BusObject& object, const char* method,
                        GVariant* arguments = nullptr) {
-    const Message call(g_dbus_message_new_method_call(service.name, service.path, service.interface, method),
+    const Message call(g_dbus_message_new_method_call(object.name, object.path, object.interface, method),
                        g_object_unref);
     g_dbus_message_set_serial(call.get(), number);
     g_dbus_message_set_flags(call.get(), G_DBUS_MESSAGE_FLAGS_NO_AUTO_START);

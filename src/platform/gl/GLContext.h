@@ -1,7 +1,7 @@
-// An OpenGL 2.1 compatibility context that any thread may use, one at a time. Callers include GL/gl.h
-// themselves.
+// An OpenGL 2.1 compatibility context that any thread may use, one at a time.
 #pragma once
 
+#include "platform/gl/OpenGL.h"
 #include "platform/graphics/Image.h"
 
 #include <memory>

@@ -1,7 +1,6 @@
 #include "platform/gl/GLRenderer.h"
 
 #include "platform/gl/GLContext.h"
-#include "platform/gl/OpenGL.h"
 
 #include <array>
 #include <cmath>

@@ -16,8 +16,8 @@ namespace av {
 namespace {
 
 constexpr double kTickInterval = 0.04;
-constexpr int64_t kJitter = kTicksPerSecond / 2;    // by which the player's time may go back without a seek
-constexpr int64_t kMaxLead = 30 * kTicksPerSecond;  // beyond it the timestamp is of another time line
+constexpr int64_t kJitter = kTicksPerSecond / 2;  // by which the player's time may go back without a seek
+constexpr int64_t kMaxDistance = 30 * kTicksPerSecond;  // beyond it the timestamp is of another time line
 constexpr size_t kMaxUnits = 1000;
 constexpr int64_t kMaxWork = 50'000;  // microseconds of each tick
 
@@ -90,7 +90,8 @@ bool KavelSubtitlesOverlay::IsShowing() const {
 
 void KavelSubtitlesOverlay::SetTimes(const AVOverlayTimes& times) {
     const auto isDue = [&](const SubtitleUnit& unit) {
-        if (std::abs(unit.pts - times.clockTime) > kMaxLead) return unit.referenceTime <= times.currentTime;
+        if (std::abs(unit.pts - times.clockTime) > kMaxDistance)
+            return unit.referenceTime <= times.currentTime;
         return unit.pts <= times.clockTime;
     };
     // A strange film may hold more than there is time to draw: the rest waits for the next tick.
@@ -114,8 +115,8 @@ void KavelSubtitlesOverlay::ParseUnit(const SubtitleUnit& unit, const AVOverlayT
     }
     if (!view_->parser || !view_->parser->Parse(unit.payload)) return;
     const int64_t lateness = times.clockTime - unit.pts;
-    startTime_ =
-        unit.pts >= 0 && std::abs(lateness) <= kMaxLead ? times.currentTime - lateness : unit.referenceTime;
+    startTime_ = unit.pts >= 0 && std::abs(lateness) <= kMaxDistance ? times.currentTime - lateness
+                                                                     : unit.referenceTime;
     endTime_ = startTime_ + view_->parser->GetDuration();
     view_->SetNeedsDisplay();
 }

@@ -3,10 +3,8 @@
 namespace av {
 namespace {
 
-enum SegmentType : uint8_t { kPalette = 0x14, kObject = 0x15, kComposition = 0x16, kEnd = 0x80 };
-
 // What the standard allows a display set and an epoch.
-constexpr size_t kMaxPlaces = 2, kMaxObjects = 64;
+constexpr size_t kMaxPlaces = 2, kMaxStoredObjects = 64;
 
 void DrawObject(std::span<const uint8_t> runs, int width, int height, int left, int top,
                 std::span<const platform::Color> palette, SubtitleCanvas& canvas) {
@@ -60,7 +58,7 @@ void AVVBIBDSubtitleParser::ReadObject(ByteReader in) {
     const uint16_t id = in.BE16();
     in.Skip(1);  // version
     if (const bool isFirstFragment = in.U8() & 0x80; isFirstFragment) {
-        if (objects_.size() >= kMaxObjects) objects_.clear();
+        if (objects_.size() >= kMaxStoredObjects) objects_.clear();
         const size_t size = in.BE24();  // counts width and height
         const int width = in.BE16(), height = in.BE16();
         const bool isUsable = in.IsGood() && size >= 4 && width <= videoWidth_ && height <= videoHeight_;

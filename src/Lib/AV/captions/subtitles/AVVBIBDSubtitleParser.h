@@ -16,6 +16,7 @@ public:
     bool Parse(std::span<const uint8_t> unit) override;
 
 private:
+    enum SegmentType : uint8_t { kPalette = 0x14, kObject = 0x15, kComposition = 0x16, kEnd = 0x80 };
     using Palette = std::array<platform::Color, 256>;
     struct Object {
         int width = 0, height = 0;

@@ -9,7 +9,6 @@ namespace {
 using platform::Color;
 
 constexpr uint8_t kSyncByte = 0x0F;
-enum SegmentType : uint8_t { kPage = 0x10, kRegion, kCLUT, kObject, kDisplay };
 
 // Several times what a decoder must hold by the standard.
 constexpr int64_t kMaxRegionPixels = 4 << 20;

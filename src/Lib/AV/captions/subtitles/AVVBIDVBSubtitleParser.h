@@ -18,6 +18,7 @@ public:
     bool Parse(std::span<const uint8_t> unit) override;
 
 private:
+    enum SegmentType : uint8_t { kPage = 0x10, kRegion, kCLUT, kObject, kDisplay };
     struct Place {
         int x, y;
     };

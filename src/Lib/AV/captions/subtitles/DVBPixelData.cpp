@@ -8,43 +8,43 @@
 namespace av {
 namespace {
 
-struct Run {
+struct CodeRun {
     uint32_t length, code;
 };
 // Each answers nothing at the end of its string, which is also what the bits behind the data read as.
 
-std::optional<Run> Read2BitRun(CBitStream& in) {
-    if (const uint32_t code = in.GetBits(2)) return Run{1, code};
-    if (in.GetBit()) return Run{3 + in.GetBits(3), in.GetBits(2)};
-    if (in.GetBit()) return Run{1, 0};
+std::optional<CodeRun> Read2BitRun(CBitStream& in) {
+    if (const uint32_t code = in.GetBits(2)) return CodeRun{1, code};
+    if (in.GetBit()) return CodeRun{3 + in.GetBits(3), in.GetBits(2)};
+    if (in.GetBit()) return CodeRun{1, 0};
     switch (in.GetBits(2)) {
         case 1:
-            return Run{2, 0};
+            return CodeRun{2, 0};
         case 2:
-            return Run{12 + in.GetBits(4), in.GetBits(2)};
+            return CodeRun{12 + in.GetBits(4), in.GetBits(2)};
         case 3:
-            return Run{29 + in.GetBits(8), in.GetBits(2)};
+            return CodeRun{29 + in.GetBits(8), in.GetBits(2)};
     }
     return std::nullopt;
 }
 
-std::optional<Run> Read4BitRun(CBitStream& in) {
-    if (const uint32_t code = in.GetBits(4)) return Run{1, code};
+std::optional<CodeRun> Read4BitRun(CBitStream& in) {
+    if (const uint32_t code = in.GetBits(4)) return CodeRun{1, code};
     if (!in.GetBit()) {
         const uint32_t length = in.GetBits(3);
-        return length ? std::optional(Run{length + 2, 0}) : std::nullopt;
+        return length ? std::optional(CodeRun{length + 2, 0}) : std::nullopt;
     }
-    if (!in.GetBit()) return Run{4 + in.GetBits(2), in.GetBits(4)};
+    if (!in.GetBit()) return CodeRun{4 + in.GetBits(2), in.GetBits(4)};
     const uint32_t form = in.GetBits(2);
-    if (form < 2) return Run{form + 1, 0};
-    return Run{form == 2 ? 9 + in.GetBits(4) : 25 + in.GetBits(8), in.GetBits(4)};
+    if (form < 2) return CodeRun{form + 1, 0};
+    return CodeRun{form == 2 ? 9 + in.GetBits(4) : 25 + in.GetBits(8), in.GetBits(4)};
 }
 
-std::optional<Run> Read8BitRun(CBitStream& in) {
-    if (const uint32_t code = in.GetByte()) return Run{1, code};
-    if (in.GetBit()) return Run{in.GetBits(7), in.GetByte()};
+std::optional<CodeRun> Read8BitRun(CBitStream& in) {
+    if (const uint32_t code = in.GetByte()) return CodeRun{1, code};
+    if (in.GetBit()) return CodeRun{in.GetBits(7), in.GetByte()};
     const uint32_t length = in.GetBits(7);
-    return length ? std::optional(Run{length, 0}) : std::nullopt;
+    return length ? std::optional(CodeRun{length, 0}) : std::nullopt;
 }
 
 class FieldDecoder {
@@ -87,14 +87,14 @@ private:
     void Decode8BitString(CBitStream& in) {
         // A widespread encoder ends full lines with one zero byte, not two.
         while (x_ < bitmap_.width || in.PeekBits(16) != 0x00F0) {
-            const std::optional<Run> run = Read8BitRun(in);
+            const std::optional<CodeRun> run = Read8BitRun(in);
             if (!run) return;
             Put(*run, nullptr);
         }
         in.SkipByte();
     }
 
-    void Put(Run run, const uint8_t* map) {
+    void Put(CodeRun run, const uint8_t* map) {
         const int length = std::min(int(run.length), bitmap_.width - x_);
         if (length <= 0) return;
         const uint32_t code = map ? map[run.code] : run.code;

@@ -9,7 +9,7 @@
 namespace av {
 namespace {
 
-constexpr size_t kCapacity = 256 * 1024;
+constexpr size_t kAudioCapacity = 256 * 1024;
 constexpr size_t kMaxUntimed = 256;
 constexpr double kMaxWaitForStamp = 3 * kTicksPerSecond;
 constexpr int64_t kMaxWaitForVideo = 2 * kTicksPerSecond;
@@ -23,7 +23,7 @@ bool AreAlike(AVFrameType type, const AVAudioFormatInfo& a, const AVAudioFormatI
 }  // namespace
 
 AVParserAudioBase::AVParserAudioBase(const AVStreamFormatRow& format, const AVParserParams& params)
-    : AVParser(params, kCapacity),
+    : AVParser(params, kAudioCapacity),
       audioIndex_(format.audioIndex),
       frameType_(format.frameType),
       start_(params.audioEnd) {}

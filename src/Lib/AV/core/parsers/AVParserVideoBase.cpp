@@ -9,7 +9,7 @@ namespace av {
 namespace {
 
 /// Two pictures of the largest size that level 4.2 of H.264 allows.
-constexpr size_t kCapacity = 16 << 20;
+constexpr size_t kVideoCapacity = 16 << 20;
 constexpr size_t kStartCodeSize = 4;
 constexpr size_t kMaxUserDataEntries = 64;
 constexpr size_t kMaxSequenceHeaders = 4096;
@@ -17,9 +17,9 @@ constexpr size_t kMaxSequenceHeaders = 4096;
 }  // namespace
 
 AVParserVideoBase::AVParserVideoBase(const AVParserParams& params)
-    : AVParser(params, kCapacity), timer_(tracker_, params.clampsTimeJumps, [this](TCounted<AVFrame> frame) {
-          Deliver(std::move(frame));
-      }) {}
+    : AVParser(params, kVideoCapacity),
+      timer_(tracker_, params.clampsTimeJumps,
+             [this](TCounted<AVFrame> frame) { Deliver(std::move(frame)); }) {}
 
 void AVParserVideoBase::ResetState() {
     timer_.Reset();
