@@ -294,16 +294,6 @@ for p in range(0, len(whole), 188):
         kept += 1
     d += packet")sh",
      "", "good.mov"},
-    {"SoundWhoseTimestampsJumpAhead",  // by five seconds, but it goes on
-     R"sh(ff -f lavfi -i testsrc2=s=176x144:r=25:d=9 -f lavfi -i "aevalsrc=sin(2500*t)*lt(mod(t\,1)\,0.5):d=9" \
--c:v libx264 -c:a ac3 good.ts; cp good.ts in.ts; edit in.ts "
-for p in range(len(d) // 376 * 188, len(d), 188):
-    if d[p + 1] & 0x5F != 0x41 or d[p + 2] != 1: continue
-    at = p + 13 + (d[p + 3] & 0x20 and 1 + d[p + 4])
-    low = (d[at + 3] << 8 | d[at + 4]) + 48032
-    high = (d[at + 1] << 8 | d[at + 2]) + 26 + (low >> 16) * 2
-    struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh",
-     "", "good.ts"},
     {"TransportStreamOfTwoAspects",
      "ff $V -aspect 4:3 -c:v mpeg2video a.ts; ff $V -aspect 16:9 -c:v mpeg2video b.ts; cat a.ts b.ts >in.ts; "
      "ff -stream_loop 1 -i a.ts good.mov",

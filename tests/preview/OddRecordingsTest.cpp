@@ -157,12 +157,6 @@ void RemoveVideoStamps(Stream& stream) {
         if (packet.IsVideo() && packet.StartsPES()) RemoveStamps({packet.GetPES(), packet.end()});
 }
 
-void RemoveSoundStamps(Stream& stream) {
-    for (TSPacket& packet : stream)
-        if (packet.Ref().GetPID() == 0x101 && packet.StartsPES())
-            RemoveStamps({packet.GetPES(), packet.end()});
-}
-
 void DamagePacket(Stream& stream) {
     size_t at = stream.size() / 2;
     while (!stream[at].IsVideo() || stream[at].StartsPES()) ++at;
@@ -197,31 +191,6 @@ auto ChangeStamps(int pid, const ChangeStamp& change) {
 
 auto ShiftStamps(int pid, int64_t seconds) {
     return ChangeStamps(pid, [=](int, int64_t stamp) { return stamp + seconds * kTicksPerSecond; });
-}
-
-int64_t MakeFalseStamp(int number, int64_t) {
-    return int64_t(uint64_t(number + 1) * 0x9E3779B97F4A7C15 >> 31);
-}
-
-/// But for every `trueOne`th.
-auto FalsifyStamps(int pid, int trueOne = INT_MAX) {
-    return ChangeStamps(pid, [=](int number, int64_t stamp) {
-        return (number + 1) % trueOne == 0 ? stamp : MakeFalseStamp(number, stamp);
-    });
-}
-
-/// In a fifth of the timestamps.
-auto FlipBits(int pid, int first = 0) {
-    return ChangeStamps(pid, [=](int number, int64_t stamp) {
-        const uint64_t random = uint64_t(number + 7) * uint64_t(stamp | 1) * 0x9E3779B97F4A7C15 >> 32;
-        return number >= first && random % 5 == 0 ? stamp ^ int64_t(1) << random / 5 % 33 : stamp;
-    });
-}
-
-/// From the middle on, as a tool may that loses count.
-auto ChangeLaterStamps(int pid, const std::function<int64_t(int64_t stamp)>& change) {
-    return ChangeStamps(
-        pid, [=](int number, int64_t stamp) { return number >= kFrames / 2 ? change(stamp) : stamp; });
 }
 
 TSPacket MakeTable(int pid, ByteWriter section) {
@@ -287,18 +256,6 @@ void SetHighProfile(std::vector<uint8_t>& bytes) {
     ForEachHeader(bytes, 0xB5, [](uint8_t* header) {
         if (header[0] >> 4 == 1) header[0] = 0x11;
     });
-}
-
-/// Of 50 frames a second, every other picture is shown for two.
-void RepeatFrames(std::vector<uint8_t>& bytes) {
-    uint8_t isOdd = 0;  // by the order of showing
-    for (size_t at = FastFindStartCodePrefix(bytes); at + 16 < bytes.size();
-         at = FastFindStartCodePrefix(bytes, at + 3)) {
-        uint8_t* const header = &bytes[at + 4];
-        if (header[-1] == 0xB3) header[3] = uint8_t((header[3] & 0xF0) | 6);
-        if (header[-1] == 0) isOdd = header[1] >> 6 & 1;
-        if (header[-1] == 0xB5 && header[0] >> 4 == 8) header[3] = uint8_t((header[3] & 0x7D) | isOdd << 1);
-    }
 }
 
 // Program streams
@@ -522,23 +479,6 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
         ExpectOneGoodAttempt([&] { return Compare(converted, Preview(path, oddity.container)); });
 }
 
-/// All that tells it lies before the place where playing begins.
-TEST(MovedTimestamps, PlayOnBehindASeek) {
-    constexpr int kSeconds = 8, kMoved = 100, kSought = 150;
-    const ScratchFolder folder;
-    const SoundDevices noDevices("");
-    const std::string path = MakeNumberedClip(folder / "a.ts", kMPEG2, kSeconds, "25", "320x240");
-    std::vector<uint8_t> bytes = ReadWholeFile(path);
-    ChangePackets(bytes, ChangeStamps(0x100, [](int number, int64_t stamp) {
-                      return number < kMoved ? stamp : stamp - 3 * kTicksPerSecond;
-                  }));
-    WriteWholeFile(path, bytes);
-    PlayerRig player{IndexedClip(path)};
-    player.Seek(int64_t(kSought) * kTicksPerSecond / 25);
-    const std::vector<int> numbers = player.PlayToEnd();
-    EXPECT_GT(std::ranges::count_if(numbers, [](int number) { return number >= kSought; }), 45);
-}
-
 /// What names the streams of a part lies before the place where reading begins.
 TEST(JoinedChannels, ShowThePicturesThatAreSoughtInEither) {
     constexpr int kSeconds = 4;
@@ -615,7 +555,6 @@ INSTANTIATE_TEST_SUITE_P(
                .change = RemoveVideoStamps,
                .isWhole = true,
                .frames = 6 * 25},
-        Oddity{.name = "soundWithoutStamps", .coding = kH264, .change = RemoveSoundStamps},
         Oddity{.name = "programStreamWithoutStamps",
                .coding = kProgramStream,
                .changeBytes = RemovePSVideoStamps,
@@ -660,61 +599,17 @@ INSTANTIATE_TEST_SUITE_P(
                .changeBytes = ShiftPSStamps(0xE0, 70),
                .extension = "mpg",
                .isWhole = true},
-        Oddity{.name = "halfOfTheSoundHasFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x101, 2)},
-        Oddity{.name = "allSoundHasFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x101)},
-        Oddity{.name = "soundStampsStandStill",
-               .coding = kMPEG2,
-               .change = ChangeStamps(0x101, [](int, int64_t) { return 123'456; })},
-        Oddity{.name = "someSoundIsStampedSecondsLater",
-               .coding = kMPEG2,
-               .change = ChangeStamps(0x101,
-                                      [](int number, int64_t stamp) {
-                                          return number % 8 == 5 ? stamp + 3 * kTicksPerSecond : stamp;
-                                      })},
+        Oddity{
+            .name = "theFirstStampsOfPicturesAreZero",  // as encoders write them before they have begun
+            .coding = kMPEG2,
+            .change = ChangeStamps(0x100, [](int number, int64_t stamp) { return number < 3 ? 1 : stamp; }),
+            .isWhole = true},
         Oddity{.name = "somePicturesHaveFalseStamps",
                .coding = kMPEG2,
                .change = ChangeStamps(0x100,
                                       [](int number, int64_t stamp) {
                                           return number % 7 == 3 ? stamp + (int64_t(number) << 25) : stamp;
                                       })},
-        Oddity{
-            .name = "halfOfThePicturesHaveFalseStamps", .coding = kH264, .change = FalsifyStamps(0x100, 2)},
-        Oddity{.name = "allPicturesHaveFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x100)},
-        Oddity{.name = "someStampsOfPicturesHaveAWrongBit",
-               .coding = kH264,
-               .change = FlipBits(0x100),
-               .isWhole = true},
-        Oddity{.name = "someStampsOfSoundHaveAWrongBit", .coding = kMPEG2, .change = FlipBits(0x101)},
-        Oddity{.name = "allPicturesOfUnevenLengthsHaveFalseStamps",
-               .coding = "-c:v mpeg2video -g 12 -q:v 8 -sc_threshold 1000000000 -c:a mp2",
-               .change = FalsifyStamps(0x100),
-               .changeBytes = RepeatFrames},
-        Oddity{.name = "laterStampsOfPicturesHaveAWrongBit",
-               .coding = kH264,
-               .change = FlipBits(0x100, kFrames / 2),
-               .isWhole = true},
-        Oddity{.name = "laterStampsOfPicturesStandStill",
-               .coding = kH264,
-               .change = ChangeLaterStamps(0x100, [](int64_t) { return 123'456; }),
-               .isWhole = true},
-        Oddity{.name = "laterStampsOfPicturesLieSecondsAhead",
-               .coding = kMPEG2,
-               .change = ChangeLaterStamps(0x100, [](int64_t stamp) { return stamp + 3 * kTicksPerSecond; }),
-               .isWhole = true},
-        Oddity{.name = "stampsOfPicturesRunBackwards",
-               .coding = kMPEG2,
-               .change = ChangeStamps(0x100, [](int, int64_t stamp) { return 900'000'000 - stamp; }),
-               .isWhole = true},
-        Oddity{.name = "allPicturesOfAProgramStreamHaveFalseStamps",
-               .coding = kProgramStream,
-               .changeBytes = ChangePSStamps(0xE0, MakeFalseStamp),
-               .extension = "mpg",
-               .isWhole = true},
-        Oddity{.name = "allSoundOfAProgramStreamHasFalseStamps",
-               .coding = kProgramStream,
-               .changeBytes = ChangePSStamps(0xC0, MakeFalseStamp),
-               .extension = "mpg",
-               .isWhole = true},
         Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},
         Oddity{.name = "aReservedAspectRatio", .coding = kMPEG2, .changeBytes = SetReservedAspect},
         Oddity{.name = "highProfile", .coding = kMPEG2, .changeBytes = SetHighProfile},

@@ -48,6 +48,7 @@ struct AccessUnit {
     bool areTimestampsDoubtful = false;
     int64_t position = 0;
     SourceClock clock;        // when its packet came
+    int64_t offset = 0;       // what makes times of its timestamps
     bool followsGap = false;  // pieces of the stream are missing before it
     /// With packets, pictures were lost that it refers to.
     bool lacksReference = false, lacksKey = false;

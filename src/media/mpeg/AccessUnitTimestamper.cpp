@@ -12,11 +12,6 @@
 
 constexpr int64_t kNoTime = StreamTimeline::kNoTime;
 
-static size_t HashContents(const AccessUnit& unit) {
-    return std::hash<std::string_view>()(
-        {reinterpret_cast<const char*>(unit.bytes.data()), unit.bytes.size()});
-}
-
 constexpr int64_t kUsualDelay = 10 * kTicksPerSecond;  // from decoding to showing
 
 /// What the timestamps say. A picture may be decoded long before it is shown, when a pause lies between.
@@ -30,14 +25,10 @@ static int64_t GetStatedTime(const TimedUnit& timed) {
 
 void AccessUnitTimestamper::Restart() {
     hasTime_ = false;
-    promptUnits_ = 0;
-    latestTime_ = timeBeforeLatest_ = kNoTime;
+    latestTime_ = kNoTime;
     latestShown_ = {};
-    lastTimestamp_ = awaited_ = 0;
-    hasDecodingTimes_ = false;
     slides_ = {};
     held_.clear();
-    lastMoment_.clear();
     waiting_.clear();
     captions_.clear();
     referenceDuration_ = 0;
@@ -49,7 +40,6 @@ void AccessUnitTimestamper::Restart() {
 void AccessUnitTimestamper::SetCodec(OSType codec) {
     if (codec == codec_) return;
     FinishSlides();
-    if (hasTime_) AddHeld(true);
     ReleaseLast();
     codec_ = codec;
     referenceDuration_ = 0;
@@ -80,7 +70,7 @@ void AccessUnitTimestamper::Add(AccessUnit unit) {
     if (unit.pts != 0 && unit.dts != 0 && GetTimestampStep(unit.dts, unit.pts) < 0) unit.dts = 0;
     if (IsSubtitleCodec(codec_)) {
         TimedUnit timed{std::move(unit), streamID_, codec_};
-        if (timed.unit.pts != 0) timed.time = timed.decodeTime = timeline_.MapSparse(timed.unit.pts);
+        if (timed.unit.pts != 0) timed.time = timed.decodeTime = timed.unit.pts + timed.unit.offset;
         ready_.push_back(std::move(timed));
     } else if (unit.picture.frameType == 0) {
         AddCompleted(std::move(unit));
@@ -93,50 +83,21 @@ void AccessUnitTimestamper::FinishSlides() {
     for (AccessUnit& picture : slides_.Finish()) AddCompleted(std::move(picture));
 }
 
+/// The first timestamp tells the times of the units before it.
 void AccessUnitTimestamper::AddCompleted(AccessUnit unit) {
-    if (MustWait(unit)) {
+    constexpr size_t kMaxHeld = 250;
+    if (!hasTime_ && unit.GetTimestamp() == 0 && held_.size() < kMaxHeld) {
         held_.push_back(std::move(unit));
         return;
     }
-    if (!hasTime_)
-        Begin(unit);
-    else if (!held_.empty())
-        AddHeld(ConfirmsHeld(unit));
+    if (!hasTime_) Begin(unit);
     AddInTime(std::move(unit));
-}
-
-/// The next timestamp tells the times of the units before the first one, and whether one is true that is far
-/// ahead of the source's clock.
-bool AccessUnitTimestamper::MustWait(const AccessUnit& unit) const {
-    constexpr size_t kMaxHeld = 250;
-    if (held_.size() == kMaxHeld) return false;
-    const int64_t timestamp = unit.GetTimestamp();
-    if (timestamp == 0) return !hasTime_ || !held_.empty();
-    return hasTime_ && timeline_.IsAheadOfClock(timestamp, unit.clock);
 }
 
 void AccessUnitTimestamper::Begin(const AccessUnit& stamped) {
     const int64_t timestamp = stamped.GetTimestamp();
     if (IsH264() && stamped.dts != 0 && stamped.pts >= stamped.dts) FindStartDelay(stamped);
-    AddUnstamped(timestamp != 0 ? timeline_.Map(timestamp, stamped.clock, kNoTime, false) : kNoTime);
-}
-
-/// Whether the clock has come to the timestamps of the units that are held.
-bool AccessUnitTimestamper::ConfirmsHeld(const AccessUnit& next) const {
-    const AccessUnit& first = held_[0];
-    const int64_t timestamp = next.GetTimestamp();
-    return KeepsStep(timestamp, next.clock) && next.clock.breaks == first.clock.breaks &&
-           GetTimestampStep(first.GetTimestamp(), timestamp) >= -kUsualDelay;
-}
-
-void AccessUnitTimestamper::AddHeld(bool areTimestampsTrue) {
-    for (AccessUnit& unit : std::exchange(held_, {})) {
-        if (areTimestampsTrue)
-            unit.clock.time = unit.GetTimestamp();
-        else if (unit.pts == 0)
-            unit.dts = 0;  // it came from a picture before
-        AddInTime(std::move(unit));
-    }
+    AddUnstamped(timestamp != 0 ? timestamp + stamped.offset : kNoTime);
 }
 
 /// Behind a jump the picture that starts the order of showing may have no timestamps. The first one that has
@@ -184,26 +145,7 @@ void AccessUnitTimestamper::PassJump(AccessUnit& unit) {
         unit.pts = unit.dts = 0;
 }
 
-/// The source tells a jump of its clock only behind the first units from there on. Their timestamps would
-/// take them back.
-void AccessUnitTimestamper::AwaitClock(AccessUnit& unit) {
-    constexpr int kMost = 10;  // the clock comes ten times a second
-    const int64_t timestamp = unit.GetTimestamp();
-    if (unit.picture.frameType == 0 || timestamp == 0) return;
-    hasDecodingTimes_ |= unit.dts != 0;
-    const bool goesBack = hasDecodingTimes_ && lastTimestamp_ != 0 &&
-                          GetTimestampStep(lastTimestamp_, timestamp) < 0 && !FindRepeated(unit);
-    if (goesBack && unit.clock.time >= 0 && unit.clock.breaks == clockBreaks_ && awaited_ < kMost) {
-        ++awaited_;
-        unit.pts = unit.dts = 0;
-    } else {
-        awaited_ = 0;
-        lastTimestamp_ = timestamp;
-    }
-}
-
 void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
-    AwaitClock(unit);
     PassJump(unit);
     TimedUnit timed{std::move(unit), streamID_, codec_};
     SetDecodeTime(timed);
@@ -219,7 +161,6 @@ void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
 void AccessUnitTimestamper::Finish() {
     FinishSlides();
     if (!hasTime_) AddUnstamped(kNoTime);
-    AddHeld(true);
     ReleaseLast();
     ReleaseCaptions(INT64_MAX);
 }
@@ -235,14 +176,7 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     if (std::exchange(firstIsShown_, false)) nextTime_ -= unit.duration;
     const int64_t expected = std::llround(nextTime_);
     if (const int64_t timestamp = unit.GetTimestamp(); timestamp != 0) {
-        // A lone timestamp may be the time of showing. Key pictures, with which a clock begins anew, follow
-        // all that is shown before them.
-        const bool isReordered = unit.dts == 0 && unit.picture.frameType > 1;
-        timed.decodeTime =
-            timeline_.Map(timestamp, unit.clock, GetExpectedTime(unit), clockBreaks_ != unit.clock.breaks,
-                          IsSlideShow(unit), isReordered ? GetReordering(expected) : 0);
-        clockBreaks_ = unit.clock.breaks;
-        Remember(unit, timed.decodeTime);
+        timed.decodeTime = Unwrap(timestamp + unit.offset, expected);
         const double lateness = double(timed.decodeTime) - nextTime_;
         if (unit.areTimestampsDoubtful && std::abs(lateness - unit.duration) < unit.duration * 0.75) {
             unit.pts = unit.dts = 0;
@@ -253,47 +187,13 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     } else {
         timed.decodeTime = expected;
     }
-    if (timed.decodeTime > latestTime_) timeBeforeLatest_ = std::exchange(latestTime_, timed.decodeTime);
-    constexpr double kLong = 4;  // frames
-    const bool isLate = double(timed.decodeTime - expected) > kLong * unit.duration;
-    promptUnits_ = isLate ? 0 : std::min(promptUnits_ + 1, 2);
+    latestTime_ = std::max(latestTime_, timed.decodeTime);
     double duration = unit.duration;
     if (unit.IsReference() && !IsH264()) {
         const double before = std::exchange(referenceDuration_, unit.duration);
         if (before > 0) duration = before;
     }
     nextTime_ += duration;
-    timeline_.NoteEnd(std::llround(nextTime_));
-}
-
-/// Behind a jump of the clock new units follow all that came before. But a receiver that has connected once
-/// more may repeat the last moment.
-int64_t AccessUnitTimestamper::GetExpectedTime(const AccessUnit& unit) const {
-    const int64_t next = std::llround(nextTime_);
-    if (clockBreaks_ == unit.clock.breaks) return next;
-    return FindRepeated(unit).value_or(std::max(next, latestTime_));
-}
-
-/// When the same unit was decoded that came a moment ago.
-std::optional<int64_t> AccessUnitTimestamper::FindRepeated(const AccessUnit& unit) const {
-    const auto repeated = std::ranges::find_if(lastMoment_, [&](const StampedUnit& last) {
-        return last.timestamp == unit.GetTimestamp() && last.contents == HashContents(unit);
-    });
-    return repeated != lastMoment_.end() ? std::optional(repeated->decodeTime) : std::nullopt;
-}
-
-void AccessUnitTimestamper::Remember(const AccessUnit& unit, int64_t decodeTime) {
-    constexpr size_t kMostUnits = 100;
-    lastMoment_.push_back({unit.GetTimestamp(), decodeTime, HashContents(unit)});
-    while (lastMoment_.size() > kMostUnits || lastMoment_.front().decodeTime < decodeTime - kTicksPerSecond)
-        lastMoment_.pop_front();
-}
-
-/// How far before its expected time a picture may be shown. The latest one so far may have been decoded
-/// early, but what came before that one is past. Of the first pictures nothing is known.
-int64_t AccessUnitTimestamper::GetReordering(int64_t expected) const {
-    constexpr int64_t kMost = 60 * kTicksPerSecond;
-    return expected - std::clamp(timeBeforeLatest_, expected - kMost, expected);
 }
 
 /// Leaves the time open when only the next picture can tell it, or whether it is true.
@@ -381,4 +281,49 @@ void AccessUnitTimestamper::ReleaseCaptions(int64_t time) {
         ready_.push_back(std::move(captions_.begin()->second));
         captions_.erase(captions_.begin());
     }
+}
+
+void AccessUnitQueue::Begin(int64_t timestamp, int64_t time) {
+    waiting_.clear();
+    timeline_.Begin(timestamp, time);
+}
+
+void AccessUnitQueue::Add(AccessUnitTimestamper& timer, OSType codec, AccessUnit unit) {
+    using enum StreamTimeline::Unit::Kind;
+    const bool isPicture = unit.picture.frameType != 0;
+    const std::string_view contents(reinterpret_cast<const char*>(unit.bytes.data()), unit.bytes.size());
+    timeline_.Add({.streamID = timer.GetStreamID(),
+                   .kind = isPicture                ? kPictures
+                           : IsSubtitleCodec(codec) ? kSubtitles
+                                                    : kSound,
+                   .timestamp = unit.GetTimestamp(),
+                   .hasDecodingTime = !isPicture || unit.dts != 0,
+                   .duration = unit.duration,
+                   .clock = unit.clock,
+                   .contents = unit.GetTimestamp() != 0 ? std::hash<std::string_view>()(contents) : 0});
+    waiting_.push_back({timer, codec, std::move(unit)});
+    Deliver();
+}
+
+void AccessUnitQueue::Finish() {
+    timeline_.Finish();
+    Deliver();
+}
+
+void AccessUnitQueue::Deliver() {
+    while (timeline_.IsNextKnown()) {
+        auto [timer, codec, unit] = std::move(waiting_.front());
+        waiting_.pop_front();
+        const std::optional<int64_t> offset = timeline_.TakeNext();
+        unit.offset = offset.value_or(0);
+        if (!offset) unit.pts = unit.dts = 0;
+        timer.SetCodec(codec);
+        timer.Add(std::move(unit));
+    }
+}
+
+int64_t AccessUnitQueue::GetWaitingPosition() const {
+    const auto first = std::ranges::min_element(
+        waiting_, {}, [](const WaitingUnit& waiting) { return waiting.unit.position; });
+    return first != waiting_.end() ? first->unit.position : -1;
 }

@@ -58,7 +58,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     if (layout_ == Layout::kTransportStream) position -= position % av::kTSPacketSize;
     windowPosition_ = position;
     windowStart_ = windowEnd_ = 0;
-    clock_.time = -1;
+    clock_.Jump();
     packPosition_ = position;
     if (position == 0 && follower_.GoHome()) FollowProgram();
     nextRange_ =
@@ -115,6 +115,7 @@ void CMPSDemuxer::RecallPackets(std::span<const int32_t> streamIDs) {
 }
 
 void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
+    hasChosen_ = true;
     for (PIDState& state : states_) {
         state.selected = false;
         state.streamID = -1;
@@ -145,7 +146,7 @@ int32_t CMPSDemuxer::GetStreamID(int pid) const {
 bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
     packet = {};
     if (!ReadAnyPacket(packet)) return false;
-    repair_.Repair(packet.streamID, packet, packet.position);
+    repair_.Repair(packet.streamID, packet);
     return true;
 }
 
@@ -188,25 +189,16 @@ void CMPSDemuxer::PassOver(size_t count) {
     unreadableEnd_ = windowPosition_;
 }
 
-void CMPSDemuxer::WatchSound(uint8_t pesStreamID) {
-    if (pesStreamID >> 4 == 0xE) return;  // video
-    hasSound_ = true;
-    ++soundPackets_;
+/// Within a piece of a disc's title the clock goes on behind whatever is missing.
+int64_t CMPSDemuxer::GetLongestHole() const {
+    constexpr int64_t kFewPacks = 64 << 10;
+    const bool followsHole = unreadableBytes_ - lostBeforeClock_ > kFewPacks;
+    return followsHole ? titleDuration_ : 0;
 }
 
-/// Nobody may tell it while the pictures stand still: then sound goes on, or there is none in the source. And
-/// within a piece of a disc's title it goes on behind whatever is missing. Else a long step is a jump.
-void CMPSDemuxer::WatchClock(int64_t clock, bool isDiscontinuity) {
-    const int64_t step = clock_.time < 0 ? 0 : (clock - clock_.time) & 0x1FFFFFFFF;  // wraps with 33 bits
-    const bool mayPause = !hasSound_ || soundPackets_ * kTicksPerSecond > step;
-    int64_t longest = (mayPause ? 3600 : 10) * kTicksPerSecond;
-    constexpr int64_t kFewPacks = 64 << 10;
-    const bool followsHole = unreadableBytes_ - std::exchange(lostBeforeClock_, unreadableBytes_) > kFewPacks;
-    if (followsHole) longest = std::max(longest, titleDuration_);
-    if (isDiscontinuity || step > longest) ++clock_.breaks;
-    clock_.time = clock;
-    repair_.NoteClock(clock);
-    soundPackets_ = 0;
+void CMPSDemuxer::NoteClock() {
+    lostBeforeClock_ = unreadableBytes_;
+    repair_.NoteClock(clock_.Get().time);
 }
 
 /// In another piece of the title the clock may be any.
@@ -214,7 +206,7 @@ void CMPSDemuxer::WatchRanges() {
     while (nextRange_ < rangeStarts_.size() && windowPosition_ >= rangeStarts_[nextRange_]) {
         ++nextRange_;
         ++passedRanges_;
-        ++clock_.breaks;
+        clock_.Break();
     }
 }
 
@@ -244,7 +236,7 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
         Consume(av::kTSPacketSize);
         if (TakeTransportPacket(bytes.data(), position, packet)) {
             packet.position = position;
-            packet.clock = clock_;
+            packet.clock = clock_.Get();
             return true;
         }
     }
@@ -287,20 +279,14 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     const bool startsPES = ref.StartsUnit() && payload.size() >= 4 && ByteReader(payload).BE24() == 1 &&
                            HasPESHeader(payload[3]);
     if (startsPES || (state.selected && ref.IsScrambled())) NoteContent(pid);
-    if (startsPES) WatchSound(payload[3]);
+    if (startsPES && payload[3] >> 4 != 0xE) clock_.NoteSound();
     if (follower_.IsOtherAudio(pid))
         PassAudio(payload.size());
     else if (startsPES && state.selected && payload[3] >> 4 != 0xE)
         passedAudio_ = 0;
     if (ref.HasTransportError()) return false;
-    if (!state.selected) {
-        if (pid != repair_.GetClockPID()) return false;
-        if (const int64_t clock = av::TSPacketGetPCR(ref); clock >= 0) repair_.NoteClock(clock);
-        return false;
-    }
-    bool isDiscontinuity = false;
-    if (const int64_t clock = av::TSPacketGetPCR(ref, &isDiscontinuity); clock >= 0)
-        WatchClock(clock, isDiscontinuity);
+    if (TellsClock(pid) && clock_.Note(ref, GetLongestHole())) NoteClock();
+    if (!state.selected) return false;
     if (ref.IsScrambled()) {
         ++scrambledPackets_;
         unreadableBytes_ += av::kTSPacketSize;
@@ -314,6 +300,12 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     packet.streamID = GetStreamID(pid);
     packet.newKey = state.newKey;
     return true;
+}
+
+/// As long as nothing is chosen, other programs' clocks come by, too.
+bool CMPSDemuxer::TellsClock(int pid) const {
+    const int clockPID = repair_.GetClockPID();
+    return pid == clockPID || (IsSelected(pid) && (hasChosen_ || clockPID < 0));
 }
 
 /// Programs of one multiplex go on side by side. One that only begins where the chosen one has ended is
@@ -369,7 +361,7 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
         if (TakeProgramPacket(bytes.first(length), packet)) {
             const bool isFarBehind = position - packPosition_ > kMaxPackSize;
             packet.position = isFarBehind ? position : packPosition_;
-            packet.clock = clock_;
+            packet.clock = clock_.Get();
             return true;
         }
     }
@@ -380,8 +372,10 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     packPosition_ = windowPosition_;
     WatchRanges();
     if (bytes.size() < 14) return;
-    WatchClock(ReadPackClock(bytes), false);
-    for (Followed* followed : {&sound_, &pictures_}) followed->follower.NoteClock(clock_.time);
+    const int64_t time = ReadPackClock(bytes);
+    clock_.Note(time, GetLongestHole());
+    NoteClock();
+    for (Followed* followed : {&sound_, &pictures_}) followed->follower.NoteClock(time);
     if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;
 }
 
@@ -389,7 +383,7 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     const uint8_t streamID = bytes[3];
     if (!HasPESHeader(streamID)) return false;
     contentEnd_ = windowPosition_;
-    WatchSound(streamID);
+    if (streamID >> 4 != 0xE) clock_.NoteSound();
     if (SoundFollower::IsAudio(streamID)) WatchAudio(streamID, bytes.size());
     if (SoundFollower::IsVideo(streamID)) Follow(pictures_, streamID);
     if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;

@@ -7,6 +7,7 @@
 #include "media/mpeg/ProgramFollower.h"
 #include "media/mpeg/ProgramPacketReader.h"
 #include "media/mpeg/SoundFollower.h"
+#include "media/mpeg/SourceClock.h"
 #include "media/mpeg/TimestampRepair.h"
 
 #include <algorithm>
@@ -17,12 +18,6 @@
 #include <span>
 #include <stop_token>
 #include <vector>
-
-/// What a program or transport stream's own clock (SCR, PCR) said last.
-struct SourceClock {
-    int64_t time = -1;    // 33 bits; -1 unknown
-    uint32_t breaks = 0;  // how often it has jumped before
-};
 
 /// A piece of one stream's data; the payload is valid until the next call. In program streams sub-streams
 /// have no headers either.
@@ -130,9 +125,10 @@ private:
     void FollowProgram();
     bool TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet);
     void NoteContent(int pid);
-    void WatchSound(uint8_t pesStreamID);
     void WatchProgramTable(int counter, int64_t position);
-    void WatchClock(int64_t clock, bool isDiscontinuity);
+    bool TellsClock(int pid) const;
+    int64_t GetLongestHole() const;
+    void NoteClock();
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
     void ReadPackHeader(std::span<const uint8_t> bytes);
@@ -165,6 +161,7 @@ private:
     int64_t windowPosition_ = 0;              // of the first of them in the stream
 
     std::vector<PIDState> states_;  // by stream id
+    bool hasChosen_ = false;
     ProgramPacketReader packetReader_;
     ProgramFollower follower_;
     std::vector<int64_t> streamChanges_;  // ascending
@@ -174,10 +171,8 @@ private:
     size_t nextRange_ = 0;
     uint32_t passedRanges_ = 0;  // since the last jump
     int64_t titleDuration_ = 0;  // by a disc's tables; 0 unknown
-    SourceClock clock_;
+    SourceClockWatch clock_;
     int64_t lostBeforeClock_ = 0;  // bytes that couldn't be read
-    bool hasSound_ = false;
-    int64_t soundPackets_ = 0;  // since the clock was read
     int64_t packPosition_ = 0;
     bool isHighRate_ = false;
     int64_t scrambledPackets_ = 0;

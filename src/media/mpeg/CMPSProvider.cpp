@@ -58,7 +58,7 @@ struct CMPSProvider::Reader {
     std::shared_ptr<CBigFile> openFile;
     std::vector<Stream> wanted;
     std::deque<ChosenStream> streams;
-    StreamTimeline timeline;
+    AccessUnitQueue queue;
     TimestampRepair repair;
     int64_t firstTimestamp = -1;          // not looked for yet
     int64_t startTime = 0;                // of that
@@ -127,8 +127,7 @@ OSStatus CMPSProvider::Reader::Choose() {
     std::vector<int32_t> ids;
     const auto add = [&](const Stream& stream) {
         const auto [codec, id, frameRate, falseDuration] = stream;
-        streams.push_back(
-            {codec, id, StreamSplitter(codec), AccessUnitTimestamper(codec, id, timeline, ready)});
+        streams.push_back({codec, id, StreamSplitter(codec), AccessUnitTimestamper(codec, id, ready)});
         if (frameRate > 0) streams.back().timer.SetUsualDuration(kTicksPerSecond / frameRate, falseDuration);
         ids.push_back(id);
     };
@@ -217,6 +216,8 @@ int64_t CMPSProvider::GetReadPosition() const {
     const Reader& reader = *reader_;
     if (!reader.ready.empty()) return reader.ready.front().unit.position;
     int64_t position = GetPosition();
+    if (const int64_t next = reader.queue.GetWaitingPosition(); next >= 0)
+        position = std::min(position, next);
     for (const ChosenStream& stream : reader.streams)
         for (const int64_t next : {stream.timer.GetWaitingPosition(), stream.splitter.GetNextPosition()})
             if (next >= 0) position = std::min(position, next);
@@ -238,15 +239,15 @@ void CMPSProvider::Reader::Restart(int64_t position) {
         else
             stream.timer.RestartAt(double(lead));
     }
-    if (IsElementary()) return;
+    if (IsElementary()) return queue.Begin(0, 0);
     if (firstTimestamp < 0) {
         firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted, repair);
         startTime = MeasureMissingStart();
     }
     if (place)
-        timeline.Begin(place->timestamp, place->decodeTime);
+        queue.Begin(place->timestamp, place->decodeTime);
     else
-        timeline.Begin(firstTimestamp, startTime);
+        queue.Begin(firstTimestamp, startTime);
 }
 
 /// A picture; without video any unit.
@@ -350,16 +351,16 @@ void CMPSProvider::Reader::PassHole(int64_t position) {
     if (last >= place.position) return;
     // Discs' clocks count from zero in each piece, and its first picture comes a moment later.
     const int64_t lead = startTime == 0 && firstTimestamp < kTicksPerSecond ? firstTimestamp : 0;
-    timeline.PassHole(place.start - lead, place.timeInside);
+    queue.PassHole(place.start - lead, place.timeInside);
 }
 
 /// Reads until another unit may be ready; false at the end.
 bool CMPSProvider::Reader::Fill() {
     if (isFinished) return false;
-    const auto takeUnits = [](ChosenStream& stream) {
+    const auto takeUnits = [this](ChosenStream& stream) {
         while (stream.splitter.HasUnit()) {
-            stream.timer.SetCodec(stream.splitter.GetCodec());
-            stream.timer.Add(stream.splitter.TakeUnit());
+            const OSType codec = stream.splitter.GetCodec();
+            queue.Add(stream.timer, codec, stream.splitter.TakeUnit());
         }
     };
     MPSPacket packet;
@@ -376,7 +377,8 @@ bool CMPSProvider::Reader::Fill() {
     for (ChosenStream& stream : streams) {
         stream.splitter.Finish();
         takeUnits(stream);
-        stream.timer.Finish();
     }
+    queue.Finish();
+    for (ChosenStream& stream : streams) stream.timer.Finish();
     return true;
 }

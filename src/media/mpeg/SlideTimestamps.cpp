@@ -6,6 +6,11 @@
 #include <algorithm>
 #include <utility>
 
+static void SetDecodeTime(AccessUnit& picture, int64_t time) {
+    constexpr int64_t kMask = (int64_t(1) << 33) - 1;
+    picture.dts = std::max<int64_t>((time - picture.offset) & kMask, 1);  // 0 is none
+}
+
 std::vector<AccessUnit> SlideTimestamps::Add(AccessUnit picture, bool isH264) {
     constexpr size_t kMaxWaiting = 250;
     if (!isH264) FollowReference(picture);
@@ -14,13 +19,13 @@ std::vector<AccessUnit> SlideTimestamps::Add(AccessUnit picture, bool isH264) {
         const int64_t step = MeasureStep(picture), usual = GetStep();
         Spread(usual > 0 ? std::min(usual, step) : step);
         ready = std::exchange(waiting_, {});
-        if (timestamp_ != 0) stepBefore_ = std::exchange(lastStep_, step);
-        timestamp_ = timestamp;
+        if (time_) stepBefore_ = std::exchange(lastStep_, step);
+        time_ = timestamp + picture.offset;
         clockBreaks_ = picture.clock.breaks;
         counted_ = 0;
     } else {
         if (waiting_.size() == kMaxWaiting) ready = Finish();
-        if (timestamp_ != 0 && lastStep_ != 0) {
+        if (time_ && lastStep_ != 0) {
             waiting_.push_back(std::move(picture));
             return ready;
         }
@@ -47,28 +52,24 @@ int64_t SlideTimestamps::GetStep() const {
 void SlideTimestamps::FollowReference(AccessUnit& picture) {
     if (!picture.IsReference()) return;
     const bool isTimed = picture.dts != 0 && !picture.areTimestampsDoubtful;
-    const int64_t decodeTime = std::exchange(referenceShown_, isTimed ? picture.pts : 0);
-    if (picture.GetTimestamp() == 0 && clockBreaks_ == picture.clock.breaks && !picture.followsGap)
-        picture.dts = decodeTime;
+    const std::optional<int64_t> shown = isTimed ? std::optional(picture.pts + picture.offset) : std::nullopt,
+                                 decodeTime = std::exchange(referenceShown_, shown);
+    const bool goesOn = clockBreaks_ == picture.clock.breaks && !picture.followsGap;
+    if (picture.GetTimestamp() == 0 && decodeTime && goesOn) SetDecodeTime(picture, *decodeTime);
 }
 
 /// From picture to picture since the last timestamp; 0 when they come about as often as the stream says.
 int64_t SlideTimestamps::MeasureStep(const AccessUnit& stamped) const {
     constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
     constexpr double kMostFrames = 4;
-    if (timestamp_ == 0 || clockBreaks_ != stamped.clock.breaks) return 0;
-    const int64_t way = GetTimestampStep(timestamp_, stamped.GetTimestamp());
+    if (!time_) return 0;
+    const int64_t way = stamped.GetTimestamp() + stamped.offset - *time_;
     const int64_t step = way / (counted_ + int64_t(waiting_.size()) + 1);
     return way <= kLongestPause && double(step) > kMostFrames * stamped.duration ? step : 0;
 }
 
 void SlideTimestamps::Spread(int64_t step) {
-    constexpr int64_t kMask = (int64_t(1) << 33) - 1;
     if (step == 0) return;
-    int64_t timestamp = timestamp_ + counted_ * step;
-    for (AccessUnit& picture : waiting_) {
-        timestamp += step;
-        picture.dts = std::max<int64_t>(timestamp & kMask, 1);  // 0 is none
-        if (picture.clock.time >= 0) picture.clock.time = picture.dts;
-    }
+    int64_t time = *time_ + counted_ * step;
+    for (AccessUnit& picture : waiting_) SetDecodeTime(picture, time += step);
 }

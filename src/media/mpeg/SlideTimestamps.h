@@ -24,10 +24,10 @@ private:
     void Spread(int64_t step);
 
     std::vector<AccessUnit> waiting_;  // for the next timestamp
-    int64_t timestamp_ = 0;            // the last one; 0 none
+    std::optional<int64_t> time_;      // of the last timestamp
     uint32_t clockBreaks_ = 0;         // before it
     int64_t counted_ = 0;              // pictures since then, but for those that wait
     // From picture to picture between the last timestamps; 0 at the usual rates.
     std::optional<int64_t> lastStep_, stepBefore_;
-    int64_t referenceShown_ = 0;  // when the last picture is shown that others refer to; 0 unknown
+    std::optional<int64_t> referenceShown_;  // when the last picture is shown that others refer to
 };

@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <deque>
+#include <utility>
 
 namespace {
 
@@ -16,12 +18,61 @@ constexpr int64_t kTimestampRange = int64_t(1) << 33;
 
 struct FirstTimestamps {
     int64_t chosen = 0, video = 0;  // 0 none
+    int64_t offset = 0;             // of the video's: where it lies on the common line
     int32_t videoID = 0;
     int64_t earlySound = 0;  // of a source whose pictures begin much later
 };
 
 // Recordings begin anywhere, and some sound comes before their first picture. More of it belongs to the film.
 constexpr int64_t kMostSoundBeforePictures = 3 * kTicksPerSecond;
+
+/// The packets that have timestamps, with these on one line: recordings may have been joined in the first
+/// seconds.
+class StampedPackets {
+public:
+    explicit StampedPackets(CMPSDemuxer& demuxer) : demuxer_(demuxer) {}
+
+    bool ReadNext(MPSPacket& packet) {
+        std::optional<int64_t> offset;  // none for a false timestamp
+        while (!offset) {
+            while (!timeline_.IsNextKnown()) {
+                if (!demuxer_.ReadNextPacket(packet)) {
+                    if (packets_.empty()) return false;
+                    timeline_.Finish();
+                } else if (packet.pts != 0) {
+                    Add(packet);
+                }
+            }
+            packet = packets_.front();
+            packets_.pop_front();
+            offset = timeline_.TakeNext();
+        }
+        offset_ = *offset;
+        packet.pts += offset_;
+        return true;
+    }
+    int64_t GetOffset() const { return offset_; }  // of the last one
+
+private:
+    void Add(MPSPacket packet) {
+        using enum StreamTimeline::Unit::Kind;
+        const int64_t timestamp = packet.dts != 0 ? packet.dts : packet.pts;
+        if (!std::exchange(hasBegun_, true)) timeline_.Begin(timestamp, timestamp);
+        timeline_.Add({.streamID = packet.streamID,
+                       .kind = packet.IsVideo() ? kPictures : kSound,
+                       .timestamp = timestamp,
+                       .hasDecodingTime = !packet.IsVideo() || packet.dts != 0,
+                       .clock = packet.clock});
+        packet.payload = {};
+        packets_.push_back(packet);
+    }
+
+    CMPSDemuxer& demuxer_;
+    StreamTimeline timeline_;
+    bool hasBegun_ = false;
+    int64_t offset_ = 0;
+    std::deque<MPSPacket> packets_;  // until the line is known there
+};
 
 FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t position,
                                const std::vector<CMPSProvider::Stream>& chosen,
@@ -36,9 +87,9 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
     demuxer.SetEnd(position + kFarthest);
     demuxer.Seek(position);
     int64_t firstSound = 0, soundPackets = 0;
+    StampedPackets packets(demuxer);
     MPSPacket packet;
-    while (demuxer.ReadNextPacket(packet)) {
-        if (packet.pts == 0) continue;
+    while (packets.ReadNext(packet)) {
         if (!packet.IsVideo() && soundPackets++ == 0) firstSound = packet.pts;
         const bool isChosen = std::any_of(chosen.begin(), chosen.end(), [&](const auto& stream) {
             return stream.streamID == packet.streamID && !IsSubtitleCodec(stream.codec);
@@ -46,10 +97,11 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
         if (packet.IsVideo() && (isChosen || timestamps.video == 0)) {
             timestamps.video = packet.pts;
             timestamps.videoID = packet.streamID;
+            timestamps.offset = packets.GetOffset();
             const int64_t lead = GetTimestampStep(firstSound, packet.pts);
             if (lead > kMostSoundBeforePictures && lead < soundPackets * kTicksPerSecond)
                 timestamps.earlySound = firstSound;
-            if (isChosen) return {packet.pts, packet.pts, packet.streamID, timestamps.earlySound};
+            if (isChosen) return timestamps;
         }
         if (isChosen && timestamps.chosen == 0) timestamps.chosen = packet.pts;
         if (timestamps.chosen != 0 && timestamps.video != 0 && !isVideoChosen) break;
@@ -72,13 +124,13 @@ int64_t FindSound(CMPSDemuxer& demuxer) {
 /// The pictures that the demuxer delivers from its place on, with times around the first timestamp.
 std::deque<TimedUnit> ReadPictures(CMPSDemuxer& demuxer, const CMPSProvider::Stream& video,
                                    int64_t firstTimestamp, size_t most) {
-    StreamTimeline timeline;
-    timeline.Begin(firstTimestamp, 0);
+    AccessUnitQueue queue;
+    queue.Begin(firstTimestamp, 0);
     std::deque<TimedUnit> pictures;
     const std::unique_ptr<AccessUnitSplitter> splitter = AccessUnitSplitter::Create(video.codec);
-    AccessUnitTimestamper timer(video.codec, video.streamID, timeline, pictures);
+    AccessUnitTimestamper timer(video.codec, video.streamID, pictures);
     const auto takeUnits = [&] {
-        while (splitter->HasUnit()) timer.Add(splitter->TakeUnit());
+        while (splitter->HasUnit()) queue.Add(timer, video.codec, splitter->TakeUnit());
     };
     MPSPacket packet;
     while (pictures.size() < most && demuxer.ReadNextPacket(packet)) {
@@ -88,34 +140,52 @@ std::deque<TimedUnit> ReadPictures(CMPSDemuxer& demuxer, const CMPSProvider::Str
     if (pictures.size() < most) {
         splitter->Finish();
         takeUnits();
+        queue.Finish();
         timer.Finish();
     }
     return pictures;
 }
 
-/// How much earlier than the timestamp the first picture is shown.
-int64_t FindLead(CMPSDemuxer& demuxer, const CMPSProvider::Stream& video, int64_t firstTimestamp) {
+/// Of the timestamps at this place, where the clock may have jumped since the start.
+int64_t FindOffset(const std::shared_ptr<CBigFile>& file, int64_t start, int64_t position,
+                   const TimestampRepair& repair) {
+    CMPSDemuxer demuxer(file);
+    demuxer.RepairTimestamps(repair);
+    demuxer.Seek(start);
+    StampedPackets packets(demuxer);
+    MPSPacket packet;
+    while (packets.ReadNext(packet) && packet.position < position) {
+    }
+    return packets.GetOffset();
+}
+
+struct FirstPicture {
+    int64_t timestamp = 0;
+    int64_t position = 0;
+    bool followsBreak = false;
+};
+
+FirstPicture FindFirstPicture(CMPSDemuxer& demuxer, const CMPSProvider::Stream& video,
+                              int64_t firstTimestamp) {
     constexpr size_t kEnough = 12;
     const std::deque<TimedUnit> pictures = ReadPictures(demuxer, video, firstTimestamp, kEnough);
-    int64_t earliest = pictures.empty() ? 0 : INT64_MAX;
+    if (pictures.empty()) return {.timestamp = firstTimestamp};
+    int64_t earliest = INT64_MAX;
     for (const TimedUnit& timed : pictures) {
         // Those that need a picture from before the start can't be shown.
         const CodedPictureInfo& picture = timed.unit.picture;
         if (picture.frameType != 3 || picture.isGroupClosed) earliest = std::min(earliest, timed.time);
     }
-    return earliest;
+    const AccessUnit& first = pictures.front().unit;
+    return {earliest - first.offset, first.position, first.clock.breaks > 0};
 }
 
 }  // namespace
 
 TimestampRepair MeasureTimestamps(const std::shared_ptr<CBigFile>& file,
                                   const std::vector<CMPSProvider::Stream>& streams) {
-    using enum TimestampRepair::Kind;
-    std::vector<TimestampRepair::Stream> measured;
-    for (const auto& [codec, id, frameRate, falseDuration] : streams) {
-        const bool hasPictures = IsVideoCodec(codec) || codec == FourCC("c608");
-        measured.push_back({id, hasPictures ? kPictures : IsSubtitleCodec(codec) ? kSubtitles : kSound});
-    }
+    std::vector<int32_t> measured;
+    for (const CMPSProvider::Stream& stream : streams) measured.push_back(stream.streamID);
     return {file, measured};
 }
 
@@ -137,7 +207,9 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
     const OSType codec = known != chosen.end() ? known->codec : DetectVideoCodec(demuxer);
     if (codec == 0) return timestamps.video;
     demuxer.Seek(position);
-    const int64_t lead = FindLead(demuxer, {codec, timestamps.videoID}, timestamps.video);
+    const int64_t timestamp = timestamps.video - timestamps.offset;
+    const FirstPicture first = FindFirstPicture(demuxer, {codec, timestamps.videoID}, timestamp);
+    const int64_t lead = first.followsBreak ? 0 : GetTimestampStep(timestamp, first.timestamp);
     if (lead > kMostSoundBeforePictures) {  // no key picture came in all that time
         CMPSDemuxer whole(file);
         whole.RepairTimestamps(repair);
@@ -146,7 +218,9 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
         const int64_t sound = FindSound(whole);
         if (sound != 0 && std::abs(GetTimestampStep(timestamps.video, sound)) < lead) return sound;
     }
-    return (timestamps.video + lead) & (kTimestampRange - 1);
+    const int64_t offset =
+        first.followsBreak ? FindOffset(file, position, first.position, repair) : timestamps.offset;
+    return (first.timestamp + offset) & (kTimestampRange - 1);
 }
 
 int64_t MeasureFromTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t timestamp,

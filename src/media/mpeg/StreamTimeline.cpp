@@ -1,28 +1,26 @@
 #include "media/mpeg/StreamTimeline.h"
 
 #include "core/MediaTime.h"
+#include "platform/base/Log.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <utility>
 
 namespace {
 
-constexpr int64_t kHour = 3600 * kTicksPerSecond;
 constexpr int64_t kRange = int64_t(1) << 33;
-constexpr size_t kMaxCounts = 4;
-
-/// The value that differs from this one by whole ranges of the timestamps and lies nearest to the time.
-int64_t Unwrap(int64_t value, int64_t time) {
-    const int64_t ranges = (time - value + (time >= value ? kRange / 2 : -kRange / 2)) / kRange;
-    return value + ranges * kRange;
-}
-
-constexpr int64_t kMostBetweenStarts = 30 * kTicksPerSecond;  // of streams whose pictures last for seconds
+constexpr int64_t kRounding = kTicksPerSecond / 50;  // less than a frame
 constexpr int64_t kMostAhead =
     10 * kTicksPerSecond;  // of the clock: data comes some time before it is needed
 
 }  // namespace
+
+int64_t Unwrap(int64_t value, int64_t near) {
+    const int64_t ranges = (near - value + (near >= value ? kRange / 2 : -kRange / 2)) / kRange;
+    return value + ranges * kRange;
+}
 
 int64_t GetTimestampStep(int64_t from, int64_t to) {
     return Unwrap(to - from, 0);
@@ -38,66 +36,229 @@ int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate) {
 }
 
 void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
-    offsets_ = {time - timestamp};
-    latest_ = lastEnd_ = time;
-    steady_.reset();
-    hole_.reset();
+    *this = {};
+    stretches_ = {{0, time - timestamp}};
+    latest_ = time;
 }
 
-bool StreamTimeline::IsAheadOfClock(int64_t timestamp, const SourceClock& clock) const {
-    const int64_t lead = GetTimestampStep(clock.time, timestamp);
-    return steady_ && steady_->clockBreaks == clock.breaks && lead > kMostAhead && lead < kHour;
-}
-
-int64_t StreamTimeline::Find(int64_t timestamp, int64_t time) const {
-    int64_t nearest = Unwrap(timestamp + offsets_.back(), time);
-    for (const int64_t offset : offsets_) {
-        const int64_t candidate = Unwrap(timestamp + offset, time);
-        if (std::abs(candidate - time) < std::abs(nearest - time)) nearest = candidate;
+void StreamTimeline::Add(Unit unit) {
+    const bool isGuess = unit.clock.time < 0;
+    GuessClock(unit);
+    // Pictures are whole later than the sound that came with them.
+    const bool isLate =
+        newest_.breaks > unit.clock.breaks ||
+        (newest_.breaks == unit.clock.breaks && GetTimestampStep(newest_.time, unit.clock.time) < 0);
+    if (newest_.time < 0 || !isLate || isNewestGuess_) {
+        newest_ = unit.clock;
+        isNewestGuess_ = isGuess;
     }
-    return nearest;
+    units_.push_back(unit);
 }
 
-int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t expected,
-                            bool clockHasJumped, bool isSlideShow, int64_t reordering) {
-    const bool keepsStep = KeepsStep(timestamp, clock);
-    const bool isSteady = keepsStep && steady_ && steady_->clockBreaks == clock.breaks;
-    // A stream may begin, or go on, only in a recording that was joined on: there the others go on as well.
-    // Where the clock never jumped, the others just came early, as the music of a slide show does.
-    const bool isJoined = clock.time < 0 || clock.breaks > 0;
-    const bool isBehindBreak = keepsStep && steady_ && clock.breaks > steady_->clockBreaks;
-    const int64_t earliest = latest_ - (isBehindBreak ? kTicksPerSecond : kMostBetweenStarts);
-    const bool isAwaited = expected != kNoTime && (!isBehindBreak || expected >= earliest);
-    if (isJoined && !isAwaited && Find(timestamp, latest_) < earliest)
-        expected = std::clamp(lastEnd_, latest_, latest_ + kTicksPerSecond);
-    int64_t time;
-    bool goesOn = true;
-    if (isSteady && !clockHasJumped) {
-        time = Unwrap(timestamp + steady_->offset, latest_);
-    } else if (expected == kNoTime) {
-        time = Find(timestamp, latest_);
-    } else {
-        time = isSteady ? Unwrap(timestamp + steady_->offset, latest_) : Find(timestamp, expected);
-        const int64_t step = time - expected;
-        const int64_t mostBack = clockHasJumped ? kTicksPerSecond / 10 : kTicksPerSecond;
-        const int64_t mostAhead = isSlideShow      ? 60 * kTicksPerSecond
-                                  : clockHasJumped ? kTicksPerSecond / 4
-                                                   : 10 * kTicksPerSecond;
-        // Where other streams already are, or have passed, it is only this one that paused. None goes back.
-        const bool isPause = isSteady || time <= latest_ + kTicksPerSecond;
-        goesOn = step >= -mostBack - reordering && (step <= mostAhead + reordering || isPause);
-        if (!goesOn) {
-            if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
-            time = expected;
-            if (const std::optional<Hole> hole = std::exchange(hole_, std::nullopt)) {
-                time = std::max(time, hole->pieceStart + GetTimeInPiece(timestamp, hole->timeInPiece));
-            }
-            offsets_.push_back(time - timestamp);
-        }
+/// Of a source that tells none: a timestamp with which its stream can't go on breaks it.
+void StreamTimeline::GuessClock(Unit& unit) {
+    if (unit.clock.time < 0 && unit.timestamp != 0 && unit.kind != Unit::Kind::kSubtitles) {
+        const auto [last, isFirst] = lastGuesses_.try_emplace(unit.streamID, guessed_);
+        const int64_t step = isFirst ? 0 : GetTimestampStep(last->second.time, unit.timestamp);
+        const bool jumps =
+            step < -kTicksPerSecond ||
+            (step > kMostAhead && GetTimestampStep(guessed_.time, unit.timestamp) > kMostAhead);
+        if (jumps && last->second.breaks == guessed_.breaks) ++guessed_.breaks;
+        guessed_.time = unit.timestamp;
+        last->second = guessed_;
     }
-    // A picture before a pause comes late: only the next one tells that it is whole.
-    latest_ = goesOn ? std::max(latest_, time) : time;
-    if (keepsStep && (!goesOn || !steady_ || clock.breaks > steady_->clockBreaks))
-        steady_ = {clock.breaks, time - timestamp};
+    if (unit.clock.time < 0) unit.clock.time = std::max<int64_t>(guessed_.time, 0);
+    unit.clock.breaks += guessed_.breaks;
+}
+
+bool StreamTimeline::IsNextKnown() {
+    if (units_.empty()) return false;
+    const Unit& next = units_.front();
+    const bool isInStretch = next.clock.breaks <= knownBreaks_;
+    if (isInStretch && (next.timestamp == 0 || next.kind == Unit::Kind::kSubtitles || GoesOn(next)))
+        return true;
+    // The clock is told some packets behind the place where it has jumped.
+    const Unit* joint = nullptr;
+    for (const Unit& unit : units_)
+        if (unit.clock.breaks > knownBreaks_ && (!joint || unit.clock.breaks < joint->clock.breaks))
+            joint = &unit;
+    if (joint) return Join(joint->clock);
+    const bool isClockTold = newest_.time != next.clock.time || newest_.breaks != next.clock.breaks;
+    const bool hasFollower = std::ranges::any_of(units_.begin() + 1, units_.end(), [&](const Unit& unit) {
+        return unit.streamID == next.streamID && unit.timestamp != 0;
+    });
+    return (isClockTold && hasFollower) || HasWaited(next.clock);
+}
+
+bool StreamTimeline::HasWaited(const SourceClock& clock) const {
+    constexpr int64_t kLongest = 2 * kTicksPerSecond;
+    constexpr size_t kMostUnits = 500;
+    return isFinished_ || newest_.breaks != clock.breaks || units_.size() >= kMostUnits ||
+           GetTimestampStep(clock.time, newest_.time) > kLongest;
+}
+
+int64_t StreamTimeline::FindOffset(const SourceClock& clock) const {
+    const auto stretch =
+        std::ranges::find_if(stretches_.rbegin(), stretches_.rend(),
+                             [&](const Stretch& stretch) { return stretch.breaks <= clock.breaks; });
+    return stretch != stretches_.rend() ? stretch->offset : stretches_.front().offset;
+}
+
+bool StreamTimeline::GoesOn(const Unit& unit) const {
+    const auto stream = streams_.find(unit.streamID);
+    if (stream == streams_.end()) return false;
+    const auto end = int64_t(stream->second.end);
+    const int64_t lateness = Unwrap(unit.timestamp + FindOffset(unit.clock), end) - end;
+    return lateness >= (stream->second.isOrdered ? -kRounding : -kTicksPerSecond) &&
+           lateness <= kTicksPerSecond;
+}
+
+/// It lies far from where its stream was, and the next timestamp is there again.
+bool StreamTimeline::IsContradicted(const Unit& unit) const {
+    const auto stream = streams_.find(unit.streamID);
+    const auto next = std::ranges::find_if(
+        units_, [&](const Unit& other) { return other.streamID == unit.streamID && other.timestamp != 0; });
+    const bool isJudged = stream != streams_.end() && stream->second.isOrdered && next != units_.end() &&
+                          next->clock.breaks == unit.clock.breaks;
+    if (!isJudged) return false;
+    const int64_t last = stream->second.lastTimestamp;
+    const auto getDistance = [](int64_t a, int64_t b) { return std::abs(GetTimestampStep(a, b)); };
+    return getDistance(last, unit.timestamp) > kTicksPerSecond &&
+           getDistance(last, next->timestamp) < getDistance(unit.timestamp, next->timestamp);
+}
+
+/// The time of the unit's timestamp, or where it goes on without one.
+int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
+    if (unit.timestamp != 0) {
+        const int64_t last = std::exchange(lastTimestamp, unit.timestamp),
+                      way = GetTimestampStep(last, unit.timestamp);
+        if (way > 0 && way <= kTicksPerSecond) step = way;
+        end = double(Unwrap(unit.timestamp + stretchOffset, std::llround(end)));
+        offset = std::llround(end) - unit.timestamp;
+        isOrdered |= unit.hasDecodingTime;
+    }
+    const int64_t time = std::llround(end);
+    end += unit.duration > 0 ? unit.duration : double(unit.timestamp != 0 ? step : 0);
     return time;
+}
+
+std::optional<int64_t> StreamTimeline::TakeNext() {
+    const Unit unit = units_.front();
+    units_.pop_front();
+    const int64_t offset = FindOffset(unit.clock);
+    if (unit.kind == Unit::Kind::kSubtitles) return Unwrap(unit.timestamp + offset, latest_) - unit.timestamp;
+    if (unit.timestamp == 0) {
+        const auto stream = streams_.find(unit.streamID);
+        if (stream == streams_.end()) return offset;
+        stream->second.Add(unit, offset);
+        return stream->second.offset;
+    }
+    if (!GoesOn(unit) && IsContradicted(unit)) {
+        streams_[unit.streamID].end += unit.duration;
+        return std::nullopt;
+    }
+    Stream& stream = streams_.try_emplace(unit.streamID, Stream{double(latest_)}).first->second;
+    latest_ = stream.Add(unit, offset);
+    stream.lastMoments.push_back({unit.timestamp, unit.contents, latest_});
+    while (stream.lastMoments.front().time < latest_ - kTicksPerSecond || stream.lastMoments.size() > 100)
+        stream.lastMoments.pop_front();
+    return stream.offset;
+}
+
+/// The first timestamp with which each stream comes behind a break. Those that came before the clock was told
+/// belong there when they are nearer to what follows than to what was before.
+StreamTimeline::Starts StreamTimeline::FindStarts(const SourceClock& clock) const {
+    constexpr int64_t kFarthestFromClock = 15 * kTicksPerSecond;
+    Starts starts;
+    for (size_t i = 0; i < units_.size(); ++i) {
+        const Unit& unit = units_[i];
+        if (unit.timestamp == 0 || unit.clock.breaks != clock.breaks || unit.kind == Unit::Kind::kSubtitles)
+            continue;
+        const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
+        if (std::abs(lead) <= kFarthestFromClock) starts.emplace(unit.streamID, i);
+    }
+    std::map<int32_t, int64_t> lasts;
+    for (const auto& [id, stream] : streams_) lasts[id] = stream.lastTimestamp;
+    for (size_t i = 0; i < units_.size(); ++i) {
+        const Unit& unit = units_[i];
+        const auto start = starts.find(unit.streamID);
+        if (unit.timestamp == 0 || start == starts.end() || i >= start->second) continue;
+        const auto last = lasts.find(unit.streamID);
+        const auto getStep = [&](int64_t other) { return std::abs(GetTimestampStep(other, unit.timestamp)); };
+        if (last == lasts.end() || getStep(last->second) > getStep(units_[start->second].timestamp))
+            start->second = i;
+        else
+            last->second = unit.timestamp;
+    }
+    return starts;
+}
+
+/// Whether the offset behind this break is known now.
+bool StreamTimeline::Join(const SourceClock& clock) {
+    const Starts starts = FindStarts(clock);
+    const int64_t same = stretches_.back().offset;
+    const auto [offset, isSure] = ChooseOffset(starts);
+    const bool areAllHere =
+        std::ranges::all_of(streams_, [&](const auto& stream) { return starts.contains(stream.first); });
+    if (!isSure && !areAllHere && !HasWaited(clock)) return false;
+    for (size_t i = 0; i < units_.size(); ++i) {
+        const auto start = starts.find(units_[i].streamID);
+        if (start != starts.end() && i >= start->second && units_[i].clock.breaks < clock.breaks)
+            units_[i].clock = clock;
+    }
+    knownBreaks_ = clock.breaks;
+    if (offset == same) return true;
+    platform::Log("The clock breaks at ", double(latest_) / kTicksPerSecond, " s: timestamps count ",
+                  double(offset - same) / kTicksPerSecond, " s more from there on");
+    hole_.reset();
+    stretches_.push_back({clock.breaks, offset});
+    if (stretches_.size() > 4) stretches_.erase(stretches_.begin());
+    return true;
+}
+
+/// Of what the stream has had before this place in the queue.
+int64_t StreamTimeline::FindEnd(size_t place) const {
+    Stream stream = streams_.at(units_[place].streamID);
+    for (size_t i = 0; i < place; ++i)
+        if (units_[i].streamID == units_[place].streamID) stream.Add(units_[i], FindOffset(units_[i].clock));
+    return std::llround(stream.end);
+}
+
+std::optional<int64_t> StreamTimeline::FindRepeated(const Unit& start) const {
+    const std::deque<Stream::Moment>& moments = streams_.at(start.streamID).lastMoments;
+    const auto repeated = std::ranges::find_if(moments, [&](const Stream::Moment& moment) {
+        return moment.timestamp == start.timestamp && moment.contents == start.contents;
+    });
+    return repeated != moments.end() ? std::optional(repeated->time) : std::nullopt;
+}
+
+/// Pictures go on evenly, though the last sound may have been a moment longer. A receiver that has connected
+/// once more may repeat the last moment of all streams.
+StreamTimeline::Choice StreamTimeline::ChooseOffset(const Starts& starts) const {
+    constexpr int64_t kMoment = kTicksPerSecond / 10;
+    const int64_t same = stretches_.back().offset;
+    std::optional<int64_t> most, pictures;
+    const Unit* first = nullptr;
+    bool isRepeated = true;
+    for (const auto& [id, place] : starts) {
+        if (!streams_.contains(id)) continue;
+        const Unit& start = units_[place];
+        const int64_t own = FindEnd(place) - start.timestamp, offset = Unwrap(own, most.value_or(own));
+        if (std::abs(Unwrap(own, same) - same) <= kRounding) return {same, true};
+        isRepeated &= FindRepeated(start).has_value();
+        most = std::max(most.value_or(offset), offset);
+        if (start.kind == Unit::Kind::kPictures) pictures = offset;
+        if (!first) first = &start;
+    }
+    if (!first) {  // other streams than before
+        if (starts.empty()) return {same, false};
+        first = &units_[starts.begin()->second];
+        most = latest_ - first->timestamp;
+    } else if (isRepeated) {
+        return {*FindRepeated(*first) - first->timestamp, false};
+    }
+    if (pictures && *most - *pictures <= kMoment) most = pictures;
+    if (!hole_) return {*most, false};
+    const int64_t time = hole_->pieceStart + GetTimeInPiece(first->timestamp, hole_->timeInPiece);
+    return {std::max(*most, time - first->timestamp), false};
 }

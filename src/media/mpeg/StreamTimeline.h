@@ -1,12 +1,22 @@
-// Puts the 33-bit timestamps of a source on one line: time 0 is its first picture, and it goes on where the
-// timestamps wrap around, jump or start again.
+// Puts the 33-bit timestamps of a source on one line, which goes on where they wrap around, jump or start
+// again.
+//
+// All streams go by the source's clock. Between two breaks of the clock one offset makes times of all
+// timestamps, however early a stream is sent and wherever it pauses or begins. Behind a break the streams
+// wait for each other. If one simply goes on where it ended, the offset stays. Else the new one is the
+// smallest with which no stream goes back over what it has already had.
 #pragma once
 
-#include "media/mpeg/CMPSDemuxer.h"
+#include "media/mpeg/SourceClock.h"
 
 #include <cstdint>
+#include <deque>
+#include <map>
 #include <optional>
 #include <vector>
+
+/// The value that differs from this one by whole ranges of the timestamps and lies nearest to the other.
+int64_t Unwrap(int64_t value, int64_t near);
 
 /// The way from one timestamp to another, which may lie before it.
 int64_t GetTimestampStep(int64_t from, int64_t to);
@@ -23,40 +33,85 @@ class StreamTimeline {
 public:
     static constexpr int64_t kNoTime = INT64_MIN;
 
-    /// From here on this timestamp means this time. Forgets all before.
-    void Begin(int64_t timestamp, int64_t time);
+    /// An access unit, or the beginning of a packet.
+    struct Unit {
+        enum class Kind { kPictures, kSound, kSubtitles };
+        int32_t streamID = 0;
+        Kind kind = Kind::kPictures;
+        int64_t timestamp = 0;         // 0 none
+        bool hasDecodingTime = false;  // else it may be of showing
+        double duration = 0;           // ticks; 0 unknown
+        SourceClock clock{};
+        size_t contents = 0;  // their hash
+    };
 
+    /// Here this timestamp means this time. Forgets all before.
+    void Begin(int64_t timestamp, int64_t time);
     /// What follows lies about so far in a piece whose clock was zero at this time, if it counts from zero.
-    /// There the next count begins.
+    /// There the next offset begins.
     void PassHole(int64_t pieceStart, int64_t timeInPiece) { hole_ = {pieceStart, timeInPiece}; }
 
-    /// The time of a timestamp. `expected` is where its stream would go on, kNoTime when it has just begun; a
-    /// timestamp far from it begins a new count. All streams share the counts, so that they stay together.
-    /// In a slide show the next picture may be a minute away, and the clock stands still until then.
-    /// `reordering`: how much farther it may be from there because pictures are decoded out of order.
-    int64_t Map(int64_t timestamp, const SourceClock& clock, int64_t expected, bool clockHasJumped,
-                bool isSlideShow = false, int64_t reordering = 0);
-    /// Of the last unit: what another recording begins with follows it.
-    void NoteEnd(int64_t time) { lastEnd_ = time; }
-    /// The same for streams with long pauses, which never begin a count.
-    int64_t MapSparse(int64_t timestamp) const { return Find(timestamp, latest_); }
-    /// By the count that brings it nearest to a time.
-    int64_t Find(int64_t timestamp, int64_t time) const;
-    /// Pictures may come long before a pause that they are shown behind. Or the timestamp is damaged.
-    bool IsAheadOfClock(int64_t timestamp, const SourceClock& clock) const;
+    /// In the order of the source.
+    void Add(Unit unit);
+    /// Nothing follows.
+    void Finish() { isFinished_ = true; }
+    /// Of those that were added and not taken yet. Else more must be added first: the clock may have jumped.
+    bool IsNextKnown();
+    /// What makes a time of its timestamp; none when that is false.
+    std::optional<int64_t> TakeNext();
 
 private:
-    std::vector<int64_t> offsets_ = {0};  // of the last counts: time less timestamp
-    /// That of the timestamps which keep step with the source's clock, until it jumps.
-    struct SteadyCount {
-        uint32_t clockBreaks;
+    /// From one break of the clock to another.
+    struct Stretch {
+        uint32_t breaks;  // before it
         int64_t offset;
     };
-    std::optional<SteadyCount> steady_;
+    struct Stream {
+        double end = 0;  // of the last unit
+        int64_t offset = 0;
+        int64_t lastTimestamp = 0;
+        int64_t step = 0;  // between the last timestamps
+        bool isOrdered = false;
+        struct Moment {
+            int64_t timestamp;
+            size_t contents;
+            int64_t time;
+        };
+        std::deque<Moment> lastMoments{};
+
+        int64_t Add(const Unit& unit, int64_t offset);
+    };
+    using Starts = std::map<int32_t, size_t>;  // by stream; places in the queue
+
+    void GuessClock(Unit& unit);
+    bool HasWaited(const SourceClock& clock) const;
+    bool GoesOn(const Unit& unit) const;
+    bool IsContradicted(const Unit& unit) const;
+    int64_t FindOffset(const SourceClock& clock) const;
+    Starts FindStarts(const SourceClock& clock) const;
+    bool Join(const SourceClock& clock);
+    int64_t FindEnd(size_t place) const;
+    std::optional<int64_t> FindRepeated(const Unit& start) const;
+    struct Choice {
+        int64_t offset;
+        bool isSure;  // whatever the other streams tell
+    };
+    Choice ChooseOffset(const Starts& starts) const;
+
+    std::deque<Unit> units_;
+    bool isFinished_ = false;
+    SourceClock newest_;
+    bool isNewestGuess_ = false;
+    std::vector<Stretch> stretches_;
+    uint32_t knownBreaks_ = 0;  // up to which offsets are known
+    std::map<int32_t, Stream> streams_;
+    int64_t latest_ = 0;  // of all times
+
     struct Hole {
         int64_t pieceStart, timeInPiece;
     };
-    std::optional<Hole> hole_;  // that no count has passed yet
-    int64_t latest_ = 0;        // how far the streams have come
-    int64_t lastEnd_ = 0;
+    std::optional<Hole> hole_;  // that no offset has passed yet
+    // Of a source that tells none.
+    SourceClock guessed_;
+    std::map<int32_t, SourceClock> lastGuesses_;
 };

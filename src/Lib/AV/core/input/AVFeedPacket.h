@@ -1,6 +1,8 @@
 // The pieces of elementary streams that packet sources cut out of a container.
 #pragma once
 
+#include "media/mpeg/SourceClock.h"
+
 #include <cstdint>
 #include <span>
 
@@ -34,7 +36,8 @@ struct AVFeedPacket {
     std::span<const uint8_t> payload{};  // valid until the reader's next read
     int32_t remainingPESLength = 0;      // payload bytes of the PES packet that starts here; 0 unknown
     int64_t position = 0;                // of the container's packet in the input
-    int64_t pts = 0;                     // 0: none
+    int64_t pts = 0, dts = 0;            // 0: none
+    SourceClock clock{};                 // when it came
     int64_t indexTime = 0;               // the time of the movie's index at this place; -1 none
     uint32_t flags = 0;
     int32_t streamID = -1, extensionStreamID = -1;

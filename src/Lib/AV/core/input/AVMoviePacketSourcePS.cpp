@@ -40,6 +40,7 @@ size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMovieP
     if (!repair_) MeasureTimestamps();
     if (nextPosition_ != request.position) {
         repair_->Jump();
+        clock_.Jump();
         soundFollower_.Jump(request.position);
         pictureFollower_.Jump(request.position);
     }
@@ -60,13 +61,10 @@ size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMovieP
 void AVMoviePacketSourcePS::MeasureTimestamps() {
     repair_.emplace();
     if (!player_) return;
-    using enum TimestampRepair::Kind;
-    std::vector<TimestampRepair::Stream> streams;
-    if (const int32_t video = streams_.GetStream(kSlotVideo).pid; video > 0)
-        streams.push_back({video, kPictures});
-    for (int32_t id = kFirstAudio; id <= kLastAudio; ++id) streams.push_back({id, kSound});
-    for (int32_t id = kFirstSubstream + 0x80; id <= kFirstSubstream + 0xCF; ++id)
-        streams.push_back({id, kSound});
+    std::vector<int32_t> streams;
+    if (const int32_t video = streams_.GetStream(kSlotVideo).pid; video > 0) streams.push_back(video);
+    for (int32_t id = kFirstAudio; id <= kLastAudio; ++id) streams.push_back(id);
+    for (int32_t id = kFirstSubstream + 0x80; id <= kFirstSubstream + 0xCF; ++id) streams.push_back(id);
     repair_.emplace(std::make_shared<AVSourceFile>(dataSource_), streams);
 }
 
@@ -104,6 +102,7 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
 void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
     if (const int64_t clock = ReadPackClock(bytes); clock >= 0) {
         repair_->NoteClock(clock);
+        clock_.Note(clock);
         soundFollower_.NoteClock(clock);
         pictureFollower_.NoteClock(clock);
     }
@@ -136,8 +135,11 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     record.remainingPESLength = piece->payloadLength;
     record.indexTime = GetIndexTime(stream->slot, piece->pts, request);
     record.flags = piece->pts != 0 ? AVFeedPacket::kPESStart : 0u;
-    repair_->Repair(piece->streamID, *piece, record.position);
+    repair_->Repair(piece->streamID, *piece);
     record.pts = piece->pts;
+    record.dts = piece->dts;
+    if (stream->slot == kSlotAudio) clock_.NoteSound();
+    record.clock = clock_.Get();
     const int32_t last = std::exchange(lastIdentifiers_[stream->slot], piece->streamID);
     if (last != 0 && last != piece->streamID) record.flags |= AVFeedPacket::kDiscontinuity;
     records.push_back(record);

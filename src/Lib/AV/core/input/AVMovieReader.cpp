@@ -99,6 +99,7 @@ void AVMovieReader::Seek(int64_t position) {
     StartAt(FindSubtitlesStart(position, showsCaptions));
     seekPosition_ = isReverse_ ? 0 : position;
     if (showsCaptions && position_ < seekPosition_) captions_.emplace();
+    waiting_.clear();
     splicer_ = {};
     lastSplice_ = {};
     kindsBeforeSegment_.reset();
@@ -117,6 +118,8 @@ int64_t AVMovieReader::FindSubtitlesStart(int64_t position, bool showsCaptions) 
 
 void AVMovieReader::SetReverse(bool reverse) {
     isReverse_ = reverse;
+    waiting_.clear();
+    splicer_ = {};
     StartAt(position_);
 }
 
@@ -187,12 +190,12 @@ void AVMovieReader::ReadStep() {
     isAtEnd_ = hasSentEnd_ = false;
     position_ += int64_t(consumed);
     params_.player->ResetStallClock();
-    Lock lock(mutex_);
-    const bool isPastLimit =
-        readLimit_ && (isReverse_ ? request.indexTime < *readLimit_ : request.indexTime > *readLimit_);
-    lock.unlock();
-    if (isPastLimit) params_.player->ReleaseSetTime();
-    Feed(consumed, isSubtitlesOnly);
+    MarkSegments();
+    if (!isReverse_)
+        for (const AVFeedPacket& packet : buffer_.packets) splicer_.Add(packet);
+    waiting_.push_back({std::move(buffer_), consumed, isSubtitlesOnly, request.indexTime});
+    buffer_ = {};
+    FeedWaiting();
     if (isReverse_ && boundary && position_ >= *boundary) StepBack();
 }
 
@@ -209,7 +212,26 @@ void AVMovieReader::PrefetchBeyond(AVMoviePacketSource& source, int32_t entryNum
     if (from && to) source.Prefetch(from->position, to->position - from->position);
 }
 
-void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
+/// What was read, as far as the time line is known there.
+void AVMovieReader::FeedWaiting() {
+    while (!waiting_.empty()) {
+        WaitingRead& read = waiting_.front();
+        std::vector<AVFeedPacket>& packets = read.buffer.packets;
+        while (!isReverse_ && read.spliced < packets.size() && Splice(packets[read.spliced])) ++read.spliced;
+        if (!isReverse_ && read.spliced < packets.size()) return;
+        Lock lock(mutex_);
+        const bool isPastLimit =
+            readLimit_ && (isReverse_ ? read.indexTime < *readLimit_ : read.indexTime > *readLimit_);
+        lock.unlock();
+        if (isPastLimit) params_.player->ReleaseSetTime();
+        buffer_ = std::move(read.buffer);
+        const auto [consumed, isSubtitlesOnly] = std::pair(read.consumed, read.isSubtitlesOnly);
+        waiting_.pop_front();
+        Feed(consumed, isSubtitlesOnly);
+    }
+}
+
+void AVMovieReader::MarkSegments() {
     // A pack of a program stream holds the end of one segment and the start of the next.
     const uint32_t segmentFlags = AVFeedPacket::kSegmentStart |
                                   (container_ == kContainerProgramStream ? AVFeedPacket::kDiscontinuity : 0u);
@@ -220,8 +242,10 @@ void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
             packet.flags |= segmentFlags;
         }
         if (holdsToIndex) splicer_.SpliceReverse(packet);
-        if (!isReverse_) Splice(packet);
     }
+}
+
+void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
     if (isSubtitlesOnly) return FeedSubtitles();
     if (captions_ && captions_->ScanToKeyPicture(buffer_.packets)) {
         params_.feedClient->FeedPacket(captions_->GetPackets());
@@ -237,21 +261,22 @@ void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
 
 /// Behind a loss another time line is another recording: its pictures have nothing to refer to. When that
 /// only shows behind the first of them, it's too late to tell.
-void AVMovieReader::Splice(AVFeedPacket& packet) {
+bool AVMovieReader::Splice(AVFeedPacket& packet) {
     const int64_t stamp = packet.pts;
-    splicer_.Splice(packet);
+    if (!splicer_.SpliceNext(packet)) return false;
     const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
-    if (!row || row->videoIndex == kVideoNone) return;
+    if (!row || row->videoIndex == kVideoNone) return true;
     lastSplice_.isLossBehind |= bool(packet.flags & AVFeedPacket::kFollowsLoss);
-    if (stamp <= 0) {
+    if (packet.pts <= 0) {
         if (packet.flags & AVFeedPacket::kPESStart) lastSplice_.isLossBehind = false;
-        return;
+        return true;
     }
     const int64_t offset = packet.pts - stamp,
                   last = std::exchange(lastSplice_.offset, offset).value_or(offset);
     if (std::exchange(lastSplice_.isLossBehind, false) &&
         std::abs(PTSDifference(offset, last)) > kTicksPerSecond / 2)
         packet.flags |= AVFeedPacket::kDiscontinuity;
+    return true;
 }
 
 void AVMovieReader::FeedSubtitles() {
@@ -272,6 +297,8 @@ void AVMovieReader::OnNothingRead(AVMoviePacketSource& source) {
 }
 
 void AVMovieReader::EndInput() {
+    splicer_.Finish();
+    FeedWaiting();
     if (!std::exchange(hasSentEnd_, true))
         params_.feedClient->FeedPacket(std::array{AVFeedPacket{.kind = kFeedEnd, .streamID = streamKinds_}});
     params_.player->CheckStall();

@@ -73,8 +73,10 @@ private:
     void FollowContainer();
     std::optional<int64_t> FindBoundary(const AVIndexLookup& place) const;
     void PrefetchBeyond(AVMoviePacketSource& source, int32_t entryNumber) const;
+    void MarkSegments();
+    void FeedWaiting();
     void Feed(size_t consumed, bool isSubtitlesOnly);
-    void Splice(AVFeedPacket& packet);
+    bool Splice(AVFeedPacket& packet);
     void FeedSubtitles();
     void OnNothingRead(AVMoviePacketSource& source);
     void EndInput();
@@ -93,6 +95,14 @@ private:
     // The reader's own, and the suspender's while it rests
     AVContainerKind container_;
     AVMoviePacketBuffer buffer_;
+    struct WaitingRead {
+        AVMoviePacketBuffer buffer;
+        size_t consumed;
+        bool isSubtitlesOnly;
+        int64_t indexTime;
+        size_t spliced = 0;  // packets
+    };
+    std::deque<WaitingRead> waiting_;  // until the clock tells its time
     AVTimeStampSplicer splicer_;
     struct {
         std::optional<int64_t> offset;  // of the last video stamp

@@ -21,11 +21,6 @@ bool IsStuffed(const TSPacketRef& packet) {
 
 }  // namespace
 
-void AVPESRouter::NotePCR(const TSPacketRef& packet) {
-    const int64_t pcr = TSPacketGetPCR(packet);
-    if (pcr > 0) repair_.NoteClock(pcr);
-}
-
 /// A key picture may begin within a PES packet, and so may reading.
 void AVPESRouter::Jump() {
     repair_.Jump();
@@ -43,7 +38,7 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
     }
     std::optional<PESPiece> piece = stream.reader.Add(packet);
     if (!piece) return false;
-    repair_.Repair(packet.GetPID(), *piece, record.position);
+    repair_.Repair(packet.GetPID(), *piece);
     record.payload = piece->payload;
     if (std::exchange(stream.losses, piece->losses) != piece->losses)
         record.flags |= AVFeedPacket::kFollowsLoss;
@@ -53,6 +48,7 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
         record.extensionStreamID = piece->extensionID;
         record.remainingPESLength = piece->payloadLength;
         record.pts = piece->pts;
+        record.dts = piece->dts;
         if (slot == kSlotVBI) record.pts = RepairVBITime(record.pts);
         if (slot == kSlotVideo && record.pts > 0) {
             MeasureDataRate(record.pts);

@@ -327,14 +327,12 @@ void AVPIDFilter::ReadStart() {
     for (const Program& program : *firstPrograms_)
         if (std::ranges::count(program.streams, std::max(video, audio), &AVStreamPIDEntry::pid))
             entries.insert(entries.end(), program.streams.begin(), program.streams.end());
-    using enum TimestampRepair::Kind;
-    std::vector<TimestampRepair::Stream> streams;
-    if (video > 0) streams.push_back({video, kPictures});
-    if (audio > 0) streams.push_back({audio, kSound});
+    std::vector<int32_t> streams;
+    if (video > 0) streams.push_back(video);
+    if (audio > 0) streams.push_back(audio);
     for (const AVStreamPIDEntry& entry : entries)
-        if (IsAudioStreamKey(entry.key)) streams.push_back({entry.pid, kSound});
-    TimestampRepair repair(file, streams);
-    repair.MeasureIn(std::make_shared<UnlockedFile>(source_, mutex_));
+        if (IsAudioStreamKey(entry.key)) streams.push_back(entry.pid);
+    const TimestampRepair repair(file, streams);
     lock.lock();
     repair_ = repair;
     router_.RepairTimestamps(repair_);
@@ -342,13 +340,17 @@ void AVPIDFilter::ReadStart() {
 
 void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vector<AVFeedPacket>& records) {
     const int pid = packet.GetPID();
-    if (pid == current_[kSlotPCR].pid || pid == repair_.GetClockPID()) router_.NotePCR(packet);
+    const bool tellsClock =
+        pid == repair_.GetClockPID() || std::ranges::count(current_, pid, &AVStreamPIDEntry::pid);
+    if (tellsClock && clock_.Note(packet)) router_.NoteClock(clock_.Get().time);
     for (AVStreamSlot slot : kDeliveredSlots) {
         if (current_[slot].pid != pid) continue;
         const bool isSilent = rate_ == 0 || IsTrickPlayRate(rate_);
         if (slot == kSlotAudio && isSilent && current_[kSlotVideo].pid > 0) return;
         record.kind = feedKinds_[slot];
         if (!router_.Read(packet, slot, record)) return;
+        if (slot == kSlotAudio && record.flags & AVFeedPacket::kPESStart) clock_.NoteSound();
+        record.clock = clock_.Get();
         if (std::exchange(isSwitched_[slot], false)) record.flags |= AVFeedPacket::kDiscontinuity;
         return records.push_back(record);
     }
@@ -436,6 +438,7 @@ void AVPIDFilter::Jump(const AVReadRequest& request) {
     if (!firstPrograms_ && player_.GetStreamSelector() == kNoProgram) ReadStart();
     Lock lock(mutex_);
     router_.Jump();
+    clock_.Jump();
     if (!IsLedByHost()) return;
     const int64_t position =
         request.constraints ? request.constraints->FindStreamChange(request.position) : request.position;

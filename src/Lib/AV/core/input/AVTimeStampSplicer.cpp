@@ -5,62 +5,37 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <string_view>
 #include <utility>
 
 namespace av {
-namespace {
-
-constexpr int64_t kMaxUsualStep = 2 * kTicksPerSecond;
-
-}  // namespace
-
-/// Not every frame has a stamp, so the next one may be a longest step away.
-void AVTimeStampSplicer::StreamStamps::Add(int64_t time) {
-    const int64_t step = time - std::exchange(last, time);
-    if (next == kNone || highest - time > kMaxUsualStep)
-        highest = time;
-    else if (step < kMaxUsualStep)
-        longestStep = std::max(longestStep, step);
-    highest = std::max(highest, time);
-    nextBefore = std::exchange(next, highest + longestStep);
-    pause = 0;
-}
-
-/// One damaged stamp of the other stream makes no pause.
-void AVTimeStampSplicer::StreamStamps::NotePause(int64_t othersStep) {
-    pause += std::clamp<int64_t>(othersStep, 0, kMaxUsualStep / 2);
-}
-
-/// B pictures go back by less than the step before them.
-int64_t AVTimeStampSplicer::StreamStamps::GetMostBack() const {
-    return next == kNone ? 0 : next - last + std::max(longestStep, kTicksPerSecond / 2);
-}
-
-void AVTimeStampSplicer::Splice(AVFeedPacket& packet) {
+void AVTimeStampSplicer::Add(const AVFeedPacket& packet) {
+    using enum StreamTimeline::Unit::Kind;
     if (packet.pts <= 0) return;
-    if (!std::exchange(hasBegun_, true)) timeline_.Begin(packet.pts, packet.pts);
-    int64_t time;
-    if (const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind)) {
-        const bool isVideo = row->videoIndex != kVideoNone;
-        StreamStamps &stream = isVideo ? video_ : audio_, &other = isVideo ? audio_ : video_;
-        // The last stamp may have been damaged. Then the one before it goes on.
-        const auto goesOnFrom = [&](int64_t next) {
-            return next != StreamStamps::kNone &&
-                   std::abs(timeline_.Find(packet.pts, next) - next) < kMaxUsualStep;
-        };
-        const bool wasDamaged = !goesOnFrom(stream.next) && goesOnFrom(stream.nextBefore);
-        constexpr int64_t kAllowedAnyway = kTicksPerSecond;  // by the time line
-        int64_t expected = wasDamaged ? stream.nextBefore : stream.next;
-        if (stream.pause > kMaxUsualStep)
-            expected = expected == StreamStamps::kNone ? other.highest : expected + stream.pause;
-        time = timeline_.Map(packet.pts, {}, expected, false, false, stream.GetMostBack() - kAllowedAnyway);
-        const int64_t before = stream.next == StreamStamps::kNone ? time : stream.highest;
-        stream.Add(time);
-        other.NotePause(stream.highest - before);
-    } else {
-        time = timeline_.MapSparse(packet.pts);
-    }
-    packet.pts = std::max<int64_t>(time, 1);
+    const int64_t timestamp = packet.dts > 0 ? packet.dts : packet.pts;
+    if (!std::exchange(hasBegun_, true)) timeline_.Begin(timestamp, timestamp);
+    const AVStreamFormatRow* const row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
+    const StreamTimeline::Unit::Kind kind = !row                            ? kSubtitles
+                                            : row->videoIndex != kVideoNone ? kPictures
+                                                                            : kSound;
+    const std::string_view contents(reinterpret_cast<const char*>(packet.payload.data()),
+                                    packet.payload.size());
+    timeline_.Add({.streamID = int32_t(kind),  // others may stand in where recordings were joined
+                   .kind = kind,
+                   .timestamp = timestamp,
+                   .hasDecodingTime = kind == kSound || packet.dts > 0,
+                   .clock = packet.clock,
+                   .contents = std::hash<std::string_view>()(contents)});
+}
+
+bool AVTimeStampSplicer::SpliceNext(AVFeedPacket& packet) {
+    if (packet.pts <= 0) return true;
+    if (!timeline_.IsNextKnown()) return false;
+    const std::optional<int64_t> offset = timeline_.TakeNext();
+    const int64_t timestamp = packet.dts > 0 ? packet.dts : packet.pts;
+    const int64_t time = timestamp + offset.value_or(0) + GetTimestampStep(timestamp, packet.pts);
+    packet.pts = offset ? std::max<int64_t>(time, 1) : 0;
+    return true;
 }
 
 void AVTimeStampSplicer::SpliceReverse(AVFeedPacket& packet) {

@@ -20,27 +20,17 @@ constexpr int64_t PTSDifference(int64_t a, int64_t b) {
 /// Stamps stay as they are up to the first jump.
 class AVTimeStampSplicer {
 public:
-    void Splice(AVFeedPacket& packet);
+    /// In the order of the source.
+    void Add(const AVFeedPacket& packet);
+    void Finish() { timeline_.Finish(); }
+    /// False as long as others must be added before this one's time is known.
+    bool SpliceNext(AVFeedPacket& packet);
     /// Segments of an exact index that come in falling order: they are held to their index times.
     void SpliceReverse(AVFeedPacket& packet);
 
 private:
-    struct StreamStamps {
-        static constexpr int64_t kNone = StreamTimeline::kNoTime;
-        int64_t next = kNone,
-                nextBefore = kNone;  // where it goes on behind the last stamp, and behind that before
-        int64_t highest = 0, longestStep = 0, last = 0;
-        int64_t pause = 0;  // how far the other stream has gone on since the last stamp
-
-        void Add(int64_t time);
-        void NotePause(int64_t othersStep);
-        /// From where it goes on to the earliest time that doesn't begin a new recording.
-        int64_t GetMostBack() const;
-    };
-
     StreamTimeline timeline_;
     bool hasBegun_ = false;
-    StreamStamps video_, audio_;
 
     // In reverse
     struct Stamp {
