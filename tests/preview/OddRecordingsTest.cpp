@@ -4,6 +4,7 @@
 #include "core/ByteWriter.h"
 #include "movies/decode/FrameReader.h"
 #include "platform/codecs/Resampler.h"
+#include "support/FieldVideo.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
 
@@ -497,6 +498,125 @@ TEST(JoinedChannels, ShowThePicturesThatAreSoughtInEither) {
             EXPECT_EQ(player.Seek(int64_t(picture) * kTicksPerSecond / 25), picture % (kSeconds * 25));
     }
 }
+
+// Television
+
+struct ClockChange {
+    const char* name;
+    double step;  // seconds
+    bool isAnnounced = false;
+    double jitter = 0;
+};
+constexpr ClockChange kClockChanges[] = {
+    {"goes on", 0},        {"jumps forwards", 5000},    {"jumps back", -1000}, {"is said to jump", 0, true},
+    {"steps back", -0.05}, {"jitters", 0, false, 0.02},
+};
+
+void SetClock(TSPacket& packet, double seconds) {
+    const auto time = uint64_t(seconds * kTicksPerSecond);
+    ByteWriter field;
+    field.BE32(uint32_t(time >> 1)).U8(uint8_t(time << 7 | 0x7E)).U8(0);
+    std::ranges::copy(field.Get(), packet.begin() + 6);
+}
+
+TSPacket MakeClockPacket(double seconds, bool isAnnounced) {
+    TSPacket packet;
+    packet.fill(0xFF);
+    std::ranges::copy(std::array<uint8_t, 6>{0x47, 1, 0, 0x20, 183, uint8_t(isAnnounced << 7 | 0x10)},
+                      packet.begin());
+    SetClock(packet, seconds);
+    return packet;
+}
+
+/// Sends pictures so many seconds before the sound that belongs to them. The clock changes before the first
+/// packet of sound from `changeTime` on, and is told right there, or only with a later picture.
+void SendPicturesEarly(Stream& stream, double lead, const ClockChange& change, double changeTime,
+                       bool isToldAtOnce) {
+    constexpr double kStart = 2000, kLeastLead = 0.2;
+    std::vector<std::pair<double, TSPacket>> sent;  // and when
+    std::map<int, double> times;
+    for (TSPacket& packet : stream) {
+        double& time = times[packet.Ref().GetPID()];
+        if (packet.StartsPES())
+            ChangeStampsOf(packet.GetPES(), 0, [&](int, int64_t stamp) {  // the last one is that of decoding
+                time = double(stamp) / kTicksPerSecond - kLeastLead - (packet.IsVideo() ? lead : 0);
+                return stamp;
+            });
+        sent.emplace_back(time, packet);
+    }
+    std::ranges::stable_sort(sent, {}, &std::pair<double, TSPacket>::first);
+    stream.clear();
+    double offset = kStart;
+    bool hasChanged = false;
+    int clocks = 0;
+    for (auto& [time, packet] : sent) {
+        if (!hasChanged && time >= changeTime && packet.StartsPES() && !packet.IsVideo()) {
+            hasChanged = true;
+            offset += change.step;
+            if (isToldAtOnce) stream.push_back(MakeClockPacket(time + offset, change.isAnnounced));
+        }
+        if (packet.StartsPES())
+            ChangeStampsOf(packet.GetPES(), 0, [&](int, int64_t stamp) {
+                return stamp + std::llround(offset * kTicksPerSecond);
+            });
+        if (packet.IsVideo() && packet[3] & 0x20 && packet[4] > 0 && packet[5] & 0x10)
+            SetClock(packet, time + offset + change.jitter * (++clocks % 3 - 1));
+        stream.push_back(packet);
+    }
+    Renumber(stream);
+}
+
+void MakeFieldPairs(const std::string& path, int seconds) {
+    WriteWholeFile(path + ".264", field_video::MakeH264(seconds * 25, true));
+    RunFFmpeg("-r 50 -i " + Quoted(path + ".264") + " " + NumberedInputs(seconds, "25", "16x16") +
+              " -map 0 -map 2 -c:v copy -c:a mp2 " + Quoted(path));
+}
+
+class Television : public testing::TestWithParam<std::pair<const char*, const char*>> {};
+
+TEST_P(Television, KeepsPicturesAndSoundInStep) {
+    constexpr int kSeconds = 8;
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const std::string path = folder / "a.ts";
+    const char* const coding = GetParam().second;
+    if (coding)
+        MakeNumberedClip(path, coding, kSeconds, "25", "160x48");
+    else
+        MakeFieldPairs(path, kSeconds);
+    const std::vector<uint8_t> film = ReadWholeFile(path);
+    for (const ClockChange& change : kClockChanges) {
+        for (const double lead : {0.3, 0.7, 1.5, 2.8, 4.9}) {
+            for (const bool isToldAtOnce : {true, false}) {
+                SCOPED_TRACE(testing::Message() << "pictures come " << lead << " s early, the clock "
+                                                << change.name << (isToldAtOnce ? "" : ", told later"));
+                std::vector<uint8_t> bytes = film;
+                ChangePackets(bytes, [&](Stream& stream) {
+                    SendPicturesEarly(stream, lead, change, (kSeconds - lead) / 2, isToldAtOnce);
+                });
+                WriteWholeFile(path, bytes);
+                const Shown shown = Convert(path);
+                // With a key picture a recording may have been joined on: two before that would refer to
+                // others.
+                EXPECT_GE(shown.pictures.size(), size_t(kSeconds * 25 - 2));
+                EXPECT_EQ(shown.beeps.size(), size_t(kSeconds));
+                for (const auto& [number, time] : shown.pictures) {
+                    const auto second = size_t(number / 25);
+                    if (number % 25 > 0 || second >= shown.beeps.size()) continue;
+                    EXPECT_NEAR(time / 25.0, shown.beeps[second], 0.05);
+                }
+                if (coding && change.step < -1 && lead == 1.5 && isToldAtOnce)
+                    ExpectOneGoodAttempt([&] { return Compare(shown, Preview(path, av::kContainerNone)); });
+            }
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(
+    All, Television,
+    testing::Values(std::pair("MPEG2", kMPEG2), std::pair("OpenGroupsOfH264", kOpenGroups),
+                    std::pair("FieldPairsOfH264", nullptr),
+                    std::pair("MPEG2WithAC3", "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -c:a ac3")),
+    [](const auto& test) { return std::string(test.param.first); });
 
 /// Nothing was read of what lies before.
 TEST(JoinedProgramStreams, HaveSoundBehindASeekIntoTheSecond) {

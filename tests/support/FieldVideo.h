@@ -58,10 +58,13 @@ inline void AppendH264ParameterSets(std::vector<uint8_t>& stream, const H264Sequ
     AppendUnit(stream, 0x68, pps);
 }
 
-/// What follows the slice header: one uncompressed macroblock.
-inline void AppendH264Macroblock(BitWriter& slice) {
+/// What follows the slice header: one uncompressed macroblock. Its columns are the bits of the number, as in
+/// numbered clips.
+inline void AppendH264Macroblock(BitWriter& slice, int number = 0) {
     slice.UE(25).Align();
-    for (int sample = 0; sample < 384; ++sample) slice.Bits(8, 128);
+    for (int sample = 0; sample < 256; ++sample)
+        slice.Bits(8, number >> sample % 16 * 10 / 16 & 1 ? 235 : 16);
+    for (int sample = 0; sample < 128; ++sample) slice.Bits(8, 128);
     slice.Bits(1, 1);
 }
 
@@ -88,7 +91,7 @@ inline std::vector<uint8_t> MakeH264(int frames, bool topFirst, bool clears = fa
         slice.Bits(4, isClearing ? 2 : isFirst ? 0 : 1);     // pic_order_cnt_lsb
         if (isClearing) slice.Bits(1, 1).UE(5).UE(0).UE(0);  // dec_ref_pic_marking, slice_qp_delta
         if (!isClearing) slice.Bits(isFirst ? 2 : 1, 0).UE(0);
-        AppendH264Macroblock(slice);
+        AppendH264Macroblock(slice, field / 2);
         AppendUnit(stream, isIDR ? 0x65 : 0x61, slice);
     }
     return stream;
