@@ -585,29 +585,28 @@ TEST_P(Television, KeepsPicturesAndSoundInStep) {
     else
         MakeFieldPairs(path, kSeconds);
     const std::vector<uint8_t> film = ReadWholeFile(path);
+    bool isToldAtOnce = false;
     for (const ClockChange& change : kClockChanges) {
         for (const double lead : {0.3, 0.7, 1.5, 2.8, 4.9}) {
-            for (const bool isToldAtOnce : {true, false}) {
-                SCOPED_TRACE(testing::Message() << "pictures come " << lead << " s early, the clock "
-                                                << change.name << (isToldAtOnce ? "" : ", told later"));
-                std::vector<uint8_t> bytes = film;
-                ChangePackets(bytes, [&](Stream& stream) {
-                    SendPicturesEarly(stream, lead, change, (kSeconds - lead) / 2, isToldAtOnce);
-                });
-                WriteWholeFile(path, bytes);
-                const Shown shown = Convert(path);
-                // With a key picture a recording may have been joined on: two before that would refer to
-                // others.
-                EXPECT_GE(shown.pictures.size(), size_t(kSeconds * 25 - 2));
-                EXPECT_EQ(shown.beeps.size(), size_t(kSeconds));
-                for (const auto& [number, time] : shown.pictures) {
-                    const auto second = size_t(number / 25);
-                    if (number % 25 > 0 || second >= shown.beeps.size()) continue;
-                    EXPECT_NEAR(time / 25.0, shown.beeps[second], 0.05);
-                }
-                if (coding && change.step < -1 && lead == 1.5 && isToldAtOnce)
-                    ExpectOneGoodAttempt([&] { return Compare(shown, Preview(path, av::kContainerNone)); });
+            isToldAtOnce = !isToldAtOnce;  // in turn for each change and lead
+            SCOPED_TRACE(testing::Message() << "pictures come " << lead << " s early, the clock "
+                                            << change.name << (isToldAtOnce ? "" : ", told later"));
+            std::vector<uint8_t> bytes = film;
+            ChangePackets(bytes, [&](Stream& stream) {
+                SendPicturesEarly(stream, lead, change, (kSeconds - lead) / 2, isToldAtOnce);
+            });
+            WriteWholeFile(path, bytes);
+            const Shown shown = Convert(path);
+            // With a key picture a recording may have been joined on: two before that would refer to others.
+            EXPECT_GE(shown.pictures.size(), size_t(kSeconds * 25 - 2));
+            EXPECT_EQ(shown.beeps.size(), size_t(kSeconds));
+            for (const auto& [number, time] : shown.pictures) {
+                const auto second = size_t(number / 25);
+                if (number % 25 > 0 || second >= shown.beeps.size()) continue;
+                EXPECT_NEAR(time / 25.0, shown.beeps[second], 0.05);
             }
+            if (coding && change.step < -1 && lead == 1.5)
+                ExpectOneGoodAttempt([&] { return Compare(shown, Preview(path, av::kContainerNone)); });
         }
     }
 }

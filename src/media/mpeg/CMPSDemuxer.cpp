@@ -304,8 +304,8 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
 
 /// As long as nothing is chosen, other programs' clocks come by, too.
 bool CMPSDemuxer::TellsClock(int pid) const {
-    const int clockPID = repair_.GetClockPID();
-    return pid == clockPID || (IsSelected(pid) && (hasChosen_ || clockPID < 0));
+    return repair_.TellsClock(pid) || pid == follower_.GetClockPID() ||
+           (IsSelected(pid) && (hasChosen_ || !repair_.HasMeasured()));
 }
 
 /// Programs of one multiplex go on side by side. One that only begins where the chosen one has ended is

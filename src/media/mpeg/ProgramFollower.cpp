@@ -62,6 +62,10 @@ bool ProgramFollower::GoHome() {
     return hasChanged;
 }
 
+int ProgramFollower::GetClockPID() const {
+    return lastMap_.empty() ? kNoPID : ByteReader(lastMap_).At(8).BE16() & 0x1FFF;
+}
+
 /// They come several times a second, so hardly any more is read than they need.
 bool ProgramFollower::Recall(CBigFile& stream, int64_t position, const FirstPrograms& readFirst) {
     constexpr int64_t kNear = 512 * av::kTSPacketSize, kFarthest = 16 * kNear;

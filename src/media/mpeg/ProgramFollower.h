@@ -35,6 +35,8 @@ public:
     bool Recall(CBigFile& stream, int64_t position, const FirstPrograms& readFirst);
 
     bool IsTable(int pid) const { return isTable_[size_t(pid)]; }
+    /// Of the packets that carry the program's clock, by the latest map; -1 when none has come.
+    int GetClockPID() const;
     /// Of the same program, and not chosen.
     bool IsOtherAudio(int pid) const { return isOtherAudio_[size_t(pid)]; }
     /// Of a program that isn't followed.

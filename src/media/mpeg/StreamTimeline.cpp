@@ -55,20 +55,27 @@ void StreamTimeline::Add(Unit unit) {
     units_.push_back(unit);
 }
 
-/// Of a source that tells none: a timestamp with which its stream can't go on breaks it.
+/// Of a source that tells none: a timestamp with which its stream can't go on breaks it, and the other
+/// streams follow when theirs come nearer to that.
 void StreamTimeline::GuessClock(Unit& unit) {
+    SourceClock guess = guessed_;
     if (unit.clock.time < 0 && unit.timestamp != 0 && unit.kind != Unit::Kind::kSubtitles) {
-        const auto [last, isFirst] = lastGuesses_.try_emplace(unit.streamID, guessed_);
-        const int64_t step = isFirst ? 0 : GetTimestampStep(last->second.time, unit.timestamp);
-        const bool jumps =
-            step < -kTicksPerSecond ||
-            (step > kMostAhead && GetTimestampStep(guessed_.time, unit.timestamp) > kMostAhead);
-        if (jumps && last->second.breaks == guessed_.breaks) ++guessed_.breaks;
-        guessed_.time = unit.timestamp;
-        last->second = guessed_;
+        SourceClock& last = lastGuesses_.try_emplace(unit.streamID, guessed_).first->second;
+        const auto getStep = [&](const SourceClock& from) {
+            return from.time < 0 ? 0 : GetTimestampStep(from.time, unit.timestamp);
+        };
+        const int64_t step = getStep(last), othersStep = getStep(guessed_);
+        if (last.breaks < guessed_.breaks) {
+            if (std::abs(othersStep) < std::abs(step)) last.breaks = guessed_.breaks;
+        } else if (step < -kTicksPerSecond || (step > kMostAhead && othersStep > kMostAhead)) {
+            last.breaks = ++guessed_.breaks;
+        }
+        last.time = unit.timestamp;
+        if (last.breaks == guessed_.breaks) guessed_.time = last.time;
+        guess = last;
     }
-    if (unit.clock.time < 0) unit.clock.time = std::max<int64_t>(guessed_.time, 0);
-    unit.clock.breaks += guessed_.breaks;
+    if (unit.clock.time < 0) unit.clock.time = std::max<int64_t>(guess.time, 0);
+    unit.clock.breaks += guess.breaks;
 }
 
 bool StreamTimeline::IsNextKnown() {
@@ -106,7 +113,7 @@ int64_t StreamTimeline::FindOffset(const SourceClock& clock) const {
 
 bool StreamTimeline::GoesOn(const Unit& unit) const {
     const auto stream = streams_.find(unit.streamID);
-    if (stream == streams_.end()) return false;
+    if (stream == streams_.end()) return KeepsStep(unit.timestamp, unit.clock);
     const auto end = int64_t(stream->second.end);
     const int64_t lateness = Unwrap(unit.timestamp + FindOffset(unit.clock), end) - end;
     return lateness >= (stream->second.isOrdered ? -kRounding : -kTicksPerSecond) &&
@@ -183,12 +190,12 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const SourceClock& clock) cons
         const Unit& unit = units_[i];
         const auto start = starts.find(unit.streamID);
         if (unit.timestamp == 0 || start == starts.end() || i >= start->second) continue;
-        const auto last = lasts.find(unit.streamID);
+        int64_t& last = lasts.try_emplace(unit.streamID, unit.clock.time).first->second;
         const auto getStep = [&](int64_t other) { return std::abs(GetTimestampStep(other, unit.timestamp)); };
-        if (last == lasts.end() || getStep(last->second) > getStep(units_[start->second].timestamp))
+        if (getStep(last) > getStep(units_[start->second].timestamp))
             start->second = i;
         else
-            last->second = unit.timestamp;
+            last = unit.timestamp;
     }
     return starts;
 }

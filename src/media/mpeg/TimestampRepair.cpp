@@ -93,10 +93,13 @@ double GetSeconds(int64_t ticks) {
 
 }  // namespace
 
-TimestampRepair::TimestampRepair(const std::shared_ptr<CBigFile>& file, std::span<const int32_t> streamIDs) {
-    if (CMPSDemuxer(file).GetLayout() == ContainerKind::kTransportStream)
-        clockPID_ = FindClockPID(*file, streamIDs);
-    const std::map<int32_t, Beginning> beginnings = ReadBeginnings(file, streamIDs, clockPID_);
+TimestampRepair::TimestampRepair(const std::shared_ptr<CBigFile>& file, std::span<const int32_t> streamIDs)
+    : clockPIDs_(streamIDs.begin(), streamIDs.end()) {
+    const int32_t clockPID = CMPSDemuxer(file).GetLayout() == ContainerKind::kTransportStream
+                                 ? FindClockPID(*file, streamIDs)
+                                 : -1;
+    if (clockPID >= 0) clockPIDs_.insert(clockPID);
+    const std::map<int32_t, Beginning> beginnings = ReadBeginnings(file, streamIDs, clockPID);
     for (const auto& [id, beginning] : beginnings)
         if (const std::optional<int64_t> usual = FindUsual(beginning.leads)) streams_[id] = {*usual};
     const auto leader = std::ranges::find_if(streamIDs, [&](int32_t id) {

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 
 /// Conversion and preview both send all that they read through one.
@@ -18,8 +19,9 @@ public:
     /// Measures at the start of the source. The first streams lead.
     TimestampRepair(const std::shared_ptr<CBigFile>& file, std::span<const int32_t> streamIDs);
 
-    /// Of the packets that carry a transport stream's clock; -1 unknown.
-    int32_t GetClockPID() const { return clockPID_; }
+    bool HasMeasured() const { return !clockPIDs_.empty(); }
+    /// Whether a transport stream's packets with this PID may carry the clock that the streams go by.
+    bool TellsClock(int32_t pid) const { return clockPIDs_.contains(pid); }
     /// What the source's clock says, 33 bits; before the packets behind it.
     void NoteClock(int64_t time) { clock_ = time; }
     /// Reading goes on elsewhere.
@@ -37,6 +39,6 @@ private:
     };
 
     std::map<int32_t, Stream> streams_;  // that keep to the clock
-    int32_t clockPID_ = -1;
+    std::set<int32_t> clockPIDs_;
     int64_t clock_ = -1;
 };

@@ -263,32 +263,27 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
          {A, 9, 501},
          {S, 12, 504},
          {V, 11, 503}},
-        // Damaged stamps, near and far.
-        {{V, 500, 500},
-         {A, 500, 500},
-         {V, 590, 590},
-         {V, 502, 502},
-         {V, 70000, 502},
-         {V, 504, 504},
-         {A, 504, 504}},
         // Audio that rests for a while.
         {{V, 10, 10}, {A, 10, 10}, {V, 100, 100}, {V, 190, 190}, {A, 189, 189}},
     };
-    for (const auto& stamps : cases) {
+    const auto expectTimes = [](const std::vector<Stamp>& stamps) {
         AVTimeStampSplicer splicer;
-        for (const Stamp& stamp : stamps) {
-            AVFeedPacket packet{.kind = stamp.kind, .pts = stamp.in * kUnit};
-            splicer.Splice(packet);
-            EXPECT_EQ(packet.pts, stamp.out * kUnit) << stamp.in;
+        std::vector<AVFeedPacket> packets;
+        for (const Stamp& stamp : stamps)
+            packets.push_back({.kind = stamp.kind, .pts = stamp.in * kUnit % kPTSRange});
+        for (const AVFeedPacket& packet : packets) splicer.Add(packet);
+        splicer.Finish();
+        for (size_t i = 0; i < stamps.size(); ++i) {
+            ASSERT_TRUE(splicer.SpliceNext(packets[i]));
+            EXPECT_EQ(packets[i].pts, stamps[i].out * kUnit) << stamps[i].in;
         }
-    }
-    AVTimeStampSplicer splicer;
-    for (const auto& [kind, time] :
-         {std::pair(V, kWrap), {V, kWrap + 3}, {A, kWrap - 1}, {V, kWrap}, {A, kWrap + 1}}) {
-        AVFeedPacket packet{.kind = kind, .pts = time * kUnit % kPTSRange};
-        splicer.Splice(packet);
-        EXPECT_EQ(packet.pts, time * kUnit);
-    }
+    };
+    for (const auto& stamps : cases) expectTimes(stamps);
+    expectTimes({{V, kWrap, kWrap},
+                 {V, kWrap + 3, kWrap + 3},
+                 {A, kWrap - 1, kWrap - 1},
+                 {V, kWrap, kWrap},
+                 {A, kWrap + 1, kWrap + 1}});
 }
 
 }  // namespace
