@@ -244,6 +244,7 @@ std::optional<int64_t> StreamTimeline::FindRepeated(const Unit& start) const {
 StreamTimeline::Choice StreamTimeline::ChooseOffset(const Starts& starts) const {
     constexpr int64_t kMoment = kTicksPerSecond / 10;
     const int64_t same = stretches_.back().offset;
+    if (streams_.empty()) return {same, true};  // the first time was told
     std::optional<int64_t> most, pictures;
     const Unit* first = nullptr;
     bool isRepeated = true;
