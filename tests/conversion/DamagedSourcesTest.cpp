@@ -253,6 +253,10 @@ const Case kCases[] = {
      "ff $V $A -q 2 in.ts; edit in.ts 'for p in range(len(d) // 188 - 50, 0, -50): del d[p * 188:p * 188 + "
      "188]'",
      0, kShowsDamage},
+    {"TransportStreamWithEveryTenthPacketMissing",  // the rest is shown, but hardly a picture is whole
+     "ff $V $A -q 2 in.ts; edit in.ts 'for p in range(len(d) // 188 - 5, 50, -10): del d[p * 188:p * 188 + "
+     "188]'",
+     0, "Only 2\\.[0-9] of the 3\\.0 seconds of “[^\n]*\n[^\n]*Up to [12]\\.[0-9] of the 3\\.0 seconds"},
     {"LongRecordingWithPiecesAndSinglePacketsMissing",
      "ff -f lavfi -i testsrc2=s=48x32:r=1:d=600 -c:v libx264 -preset ultrafast -g 10 in.ts; edit in.ts "
      "'a = len(d) // 18800 * 188\n"

@@ -617,6 +617,59 @@ INSTANTIATE_TEST_SUITE_P(
                     std::pair("MPEG2WithAC3", "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -c:a ac3")),
     [](const auto& test) { return std::string(test.param.first); });
 
+/// Recordings begin and end at any packet.
+TEST_P(Television, IsWholeWhereItWasCutAndJoined) {
+    constexpr int kSeconds = 12;
+    constexpr ClockChange kNone{"", 0}, kOtherClock{"", 5000}, kEarlierClock{"", -1000};
+    const ScratchFolder folder;
+    const std::string path = folder / "a.ts";
+    if (const char* const coding = GetParam().second)
+        MakeNumberedClip(path, coding, kSeconds, "25", "160x48");
+    else
+        MakeFieldPairs(path, kSeconds);
+    const std::vector<uint8_t> film = ReadWholeFile(path);
+    const auto send = [&](double lead, const ClockChange& change, double from, double to) {
+        Stream part;
+        std::vector<uint8_t> bytes = film;
+        ChangePackets(bytes, [&](Stream& stream) {
+            SendPicturesEarly(stream, lead, change, -100, true);
+            const auto at = [&](double place) {
+                return stream.begin() + ptrdiff_t(double(stream.size()) * place);
+            };
+            part.assign(at(from), at(to));
+        });
+        return part;
+    };
+    const auto join = [](Stream first, const Stream& second) {
+        first.insert(first.end(), second.begin(), second.end());
+        return first;
+    };
+    const auto getLoss = [&](const Stream& stream) {
+        std::vector<uint8_t> bytes;
+        for (const TSPacket& packet : stream) bytes.insert(bytes.end(), packet.begin(), packet.end());
+        WriteWholeFile(path, bytes);
+        const auto reader = FrameReader::Open(
+            MPEGSource{.location = TFSSpec(path), .ranges = {}, .openFile = {}}, {.fromFirstPicture = true});
+        while (reader->Read()) {
+        }
+        return reader->GetLoss();
+    };
+    for (const double lead : {0.3, 3.0, 4.9}) {
+        SCOPED_TRACE(testing::Message() << "pictures come " << lead << " s early");
+        const Stream first = send(lead, kNone, 0.03, 0.57);
+        Stream radio = first;
+        std::erase_if(radio, [](const TSPacket& packet) { return packet.IsVideo(); });
+        for (const auto& [name, stream] :
+             {std::pair("cut", first), std::pair("joined", join(first, send(lead, kOtherClock, 0.31, 0.93))),
+              std::pair("joined with an earlier one", join(first, send(0.3, kEarlierClock, 0.31, 0.93))),
+              std::pair("joined with radio", join(radio, send(lead, kOtherClock, 0.31, 0.93)))}) {
+            const ReaderLoss loss = getLoss(stream);
+            EXPECT_EQ(loss.video.lostTime + loss.video.spoiledTime + loss.audio.lostTime + loss.breakTime, 0)
+                << name;
+        }
+    }
+}
+
 /// Nothing was read of what lies before.
 TEST(JoinedProgramStreams, HaveSoundBehindASeekIntoTheSecond) {
     const ScratchFolder folder;

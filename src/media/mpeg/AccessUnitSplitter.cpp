@@ -107,6 +107,12 @@ size_t AccessUnitSplitter::GetPacketLength() const {
     return marks_.empty() ? 0 : marks_.front().packetLength;
 }
 
+int64_t AccessUnitSplitter::GetNextTimestamp() const {
+    for (const Mark& mark : marks_)
+        if (mark.pts != 0) return mark.dts != 0 ? mark.dts : mark.pts;
+    return 0;
+}
+
 size_t AccessUnitSplitter::FindNextPacket() const {
     for (const Mark& mark : marks_)
         if (mark.startsPacket && mark.place > start_) return mark.place - start_;

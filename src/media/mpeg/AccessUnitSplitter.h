@@ -52,8 +52,9 @@ struct AccessUnit {
     bool followsGap = false;  // pieces of the stream are missing before it
     /// With packets, pictures were lost that it refers to.
     bool lacksReference = false, lacksKey = false;
-    bool awaitedKey = false;  // pictures came before it that refer to earlier ones
-    double duration = 0;      // ticks; 0 unknown
+    /// The first timestamp of the pictures that came before it and refer to earlier ones; 0 none.
+    int64_t skippedFrom = 0;
+    double duration = 0;  // ticks; 0 unknown
     CodedPictureInfo picture;
 
     /// Of decoding, where both are stated.
@@ -102,6 +103,8 @@ protected:
     void Discard(size_t length, size_t timestampPlace);
     /// The payload length of the PES packet that begins with the data; 0 unknown.
     size_t GetPacketLength() const;
+    /// The first one that no unit has taken; 0 none.
+    int64_t GetNextTimestamp() const;
     /// The start of the next PES packet in the data, behind its first byte; its size when there is none.
     size_t FindNextPacket() const;
 

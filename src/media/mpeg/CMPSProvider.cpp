@@ -185,11 +185,12 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
     answer.followsGap = unit.followsGap;
-    answer.awaitedKey = unit.awaitedKey;
     answer.lacksReference = unit.lacksReference;
     answer.lacksKey = unit.lacksKey;
     answer.mayFollowGap = unit.picture.gap.isDoubtful;
     answer.missingTime = unit.picture.gap.missingTime;
+    answer.skippedTime =
+        unit.skippedFrom != 0 && unit.pts != 0 ? GetTimestampStep(unit.skippedFrom, unit.GetTimestamp()) : 0;
     answer.timeInGroup.reset();
     if (unit.picture.displayOrder)
         answer.timeInGroup = *unit.picture.displayOrder * unit.picture.sequenceDuration / 2;

@@ -26,8 +26,9 @@ struct MPSAccessUnit {
     bool canStart = false;                          // a decoder may begin with this picture
     bool followsGap = false;                        // pieces of the stream are missing before it
     bool lacksReference = false, lacksKey = false;  // so are pictures that it refers to
-    bool awaitedKey = false;                        // pictures came before it that refer to earlier ones
     bool mayFollowGap = false;                      // or an encoder has left out a few pictures
+    /// So long before it pictures began that refer to earlier ones, and were left out; ticks.
+    int64_t skippedTime = 0;
     /// MPEG-2 and H.264 number the pictures of a group: the ticks from the group's start to this one.
     std::optional<double> timeInGroup;
     /// Ticks that are missing since the last time code, where those tell it. An editor may have left them

@@ -26,6 +26,7 @@ public:
         hasPicture_ = false;
         waitsForStart_ = true;
         skipped_ = 0;
+        skippedFrom_ = 0;
     }
 
 protected:
@@ -92,7 +93,8 @@ private:
         if (hasPicture_) {
             EmitPicture(unitStart);
         } else {
-            skipped_ += unitStart > 0;  // H.264 pictures aren't known as such before their headers
+            // H.264 pictures aren't known as such before their headers.
+            if (unitStart > 0 && waitsForStart_) NoteSkipped();
             Drop(unitStart);
         }
         hasPicture_ = true;
@@ -105,6 +107,7 @@ private:
         hasPicture_ = false;
         const size_t timestampPlace = timestampsAtPicture_ ? pictureStart_ : 0;
         if (waitsForStart_ && !current_.canStart && ++skipped_ <= kMaxSkipped) {
+            NoteSkipped();
             Discard(length, timestampPlace);
             return;
         }
@@ -112,10 +115,14 @@ private:
         AccessUnit& unit = Emit(length, timestampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;
-        unit.awaitedKey = std::exchange(skipped_, 0) > 0;
+        unit.skippedFrom = std::exchange(skippedFrom_, 0);
         unit.lacksReference = unit.followsGap && current_.gap.isDoubtful;
         unit.lacksKey = unit.followsGap && current_.gap.isOutOfStep;
         unit.followsGap |= current_.gap.isOutOfStep;
+    }
+
+    void NoteSkipped() {
+        if (skippedFrom_ == 0) skippedFrom_ = GetNextTimestamp();
     }
 
     const bool timestampsAtPicture_;  // else they belong to the unit's first byte
@@ -126,6 +133,7 @@ private:
     bool hasPicture_ = false;  // the data begins with a picture and its headers
     bool waitsForStart_ = true;
     int skipped_ = 0;
+    int64_t skippedFrom_ = 0;  // the first timestamp of those
 };
 
 class MPEG2Splitter : public VideoSplitter {

@@ -270,9 +270,8 @@ struct FrameReader::Implementation {
     ReaderLoss GetLoss() const {
         std::vector<DecodedStream*> streams;
         for (const StreamQueue& queue : queues) streams.push_back(queue.decoded.get());
-        const bool readsStart = !pieces.empty() && pieces.front().range.start == 0;
         const int64_t end = pieces.empty() ? 0 : pieces.back().range.end;
-        ReaderLoss loss = JudgeLoss(source->GetDamage(), streams, {readsStart, end});
+        ReaderLoss loss = JudgeLoss(source->GetDamage(), streams, end);
         for (StreamLoss* stream : {&loss.video, &loss.audio}) {
             if (stream->statedTime == 0) continue;
             stream->statedTime += missingStart;

@@ -12,8 +12,8 @@ int64_t GetTolerance(int64_t duration) {
 
 class LossJudge {
 public:
-    LossJudge(const SourceDamage& damage, const std::vector<DecodedStream*>& streams, ReadEnds read)
-        : damage_(damage), read_(read) {
+    LossJudge(const SourceDamage& damage, const std::vector<DecodedStream*>& streams, int64_t readEnd)
+        : damage_(damage), readEnd_(readEnd) {
         for (DecodedStream* stream : streams) {
             if (stream->GetKind() == StreamKind::Subtitle) continue;
             if (stream->GetKind() == StreamKind::Audio && damage.mayLackAudio && !stream->HasFrames())
@@ -21,7 +21,7 @@ public:
             streams_.push_back(stream);
             end_ = std::max(end_, GetEnd(*stream));
         }
-        readsEnd_ = read.end - end_ > GetTolerance(end_);
+        readsEnd_ = readEnd - end_ > GetTolerance(end_);
         breaksOff_ = readsEnd_ && BreaksOff();
     }
 
@@ -36,7 +36,7 @@ public:
             else if (stream->IsUndecodable())
                 loss.isAudioUndecodable = true;
             else
-                loss.audio = MeasureAudio(*stream);
+                loss.audio = Measure(*stream);
         }
         return loss;
     }
@@ -63,7 +63,7 @@ private:
     int64_t FindStatedEnd(DecodedStream& stream) const {
         // One stream may end long before the other.
         const int64_t end = breaksOff_ ? GetEnd(stream) : end_;
-        const int64_t statedEnd = std::min(damage_.statedEnd - damage_.pauseTime, read_.end);
+        const int64_t statedEnd = std::min(damage_.statedEnd - damage_.pauseTime, readEnd_);
         if (readsEnd_ && statedEnd - end > GetTolerance(statedEnd)) return statedEnd;
         return IsCutShort(stream) ? end_ : 0;
     }
@@ -102,19 +102,21 @@ private:
         constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
         std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, edits;
         for (const SourceDamage::Gap& gap : damage_.gaps) {
-            const bool isCutAway = gap.range.start > read_.end - SourceDamage::kShortHole;
+            const bool isCutAway = gap.range.start > readEnd_ - SourceDamage::kShortHole;
             if (gap.kind != stream.GetKind() || isCutAway) continue;
-            const bool isBrief = gap.range.end - gap.range.start <= kBrief;
-            (!IsLoss(gap) ? edits : isBrief ? briefPlaces : places).push_back(gap.range);
+            const int64_t length = gap.range.end - gap.range.start;
+            const bool isEdit = length > SourceDamage::kShortHole && !IsLoss(gap);  // nobody leaves out less
+            (isEdit ? edits : length <= kBrief ? briefPlaces : places).push_back(gap.range);
         }
         const LossMeter& meter = stream.GetLossMeter();
         briefPlaces.insert(briefPlaces.end(), places.begin(), places.end());
 
         // Errors of reception are brief, and only many of them are worth a word. So are patched pictures, but
         // behind an edit they may refer to what was left out.
+        edits.insert(edits.end(), damage_.joints.begin(), damage_.joints.end());
         const int64_t statedEnd = FindStatedEnd(stream), spoiledTime = meter.MeasureSpoiled(edits);
-        StreamLoss loss = meter.Measure(briefPlaces, statedEnd);
-        if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
+        StreamLoss loss = meter.Measure(briefPlaces, damage_.joints, statedEnd);
+        if (loss.lostTime < kMany) loss = meter.Measure(places, damage_.joints, statedEnd);
         const int64_t hiddenTime = GetClosedTime(meter) + GetCrowdedOut(stream, loss.statedTime);
         loss.statedTime += hiddenTime;
         loss.lostTime += hiddenTime;
@@ -128,16 +130,8 @@ private:
         return loss;
     }
 
-    StreamLoss MeasureAudio(DecodedStream& stream) const {
-        StreamLoss loss = Measure(stream);
-        if (!read_.start || loss.statedTime == 0) return loss;
-        loss.statedTime += damage_.audioBeforeStart;
-        loss.lostTime += damage_.audioBeforeStart;
-        return loss;
-    }
-
     const SourceDamage& damage_;
-    const ReadEnds read_;
+    const int64_t readEnd_;
     std::vector<DecodedStream*> streams_;
     int64_t end_ = 0;        // of the longest stream's last frame
     bool readsEnd_ = false;  // of the file; else it was cut away
@@ -146,6 +140,7 @@ private:
 
 }  // namespace
 
-ReaderLoss JudgeLoss(const SourceDamage& damage, const std::vector<DecodedStream*>& streams, ReadEnds read) {
-    return LossJudge(damage, streams, read).Judge();
+ReaderLoss JudgeLoss(const SourceDamage& damage, const std::vector<DecodedStream*>& streams,
+                     int64_t readEnd) {
+    return LossJudge(damage, streams, readEnd).Judge();
 }

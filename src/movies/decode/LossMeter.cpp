@@ -1,13 +1,14 @@
 #include "movies/decode/LossMeter.h"
 
+#include "movies/packets/SourceDamage.h"
+
 #include <algorithm>
 
 namespace {
 
 /// Frames next to damage may begin or end this far from it.
 constexpr int64_t kNear = kReaderTimeScale / 20;
-/// Frames are shown in another order than they are decoded in.
-constexpr int64_t kReordering = kReaderTimeScale / 4;
+constexpr int64_t kReordering = SourceDamage::kReordering;
 
 /// In order, and none touching another.
 std::vector<ReaderTimeRange> Unite(std::vector<ReaderTimeRange> ranges) {
@@ -100,11 +101,18 @@ bool LossMeter::GoesOn(const ReaderTimeRange& range) const {
     return missing <= (range.end - range.start) / 2;
 }
 
-StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const {
+StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, const std::vector<ReaderTimeRange>& joints,
+                              int64_t statedEnd) const {
     damage.insert(damage.end(), damage_.begin(), damage_.end());
     damage = Unite(std::move(damage));
+    const auto isAtJoint = [&](const ReaderTimeRange& range) {
+        return std::ranges::any_of(joints, [&](const ReaderTimeRange& joint) {
+            return range.start >= joint.start - kReordering && range.end <= joint.end + kReordering;
+        });
+    };
     // Behind damage a decoder waits for a key frame, so a gap is lost up to its end.
     const auto measure = [&](const Gap& gap) -> int64_t {
+        if (isAtJoint(gap.range)) return 0;
         const auto first =
             std::ranges::lower_bound(damage, gap.range.start - kNear, {}, &ReaderTimeRange::end);
         if (first == damage.end()) return 0;

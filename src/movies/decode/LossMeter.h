@@ -38,8 +38,10 @@ public:
     bool HasDamage(const ReaderTimeRange& range) const;
     /// The stream has frames for most of this time, and pauses nowhere near it.
     bool GoesOn(const ReaderTimeRange& range) const;
-    /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
-    StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
+    /// `damage` is what the source has seen, `joints` where it wants no frames; `statedEnd` where they should
+    /// have ended, or 0.
+    StreamLoss Measure(std::vector<ReaderTimeRange> damage, const std::vector<ReaderTimeRange>& joints,
+                       int64_t statedEnd) const;
     int64_t GetCrowdedTime() const { return crowdedTime_; }
     /// How long made-up frames were shown, but for those that began with one of these gaps.
     int64_t MeasureSpoiled(const std::vector<ReaderTimeRange>& gaps) const;

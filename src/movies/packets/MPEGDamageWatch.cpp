@@ -11,6 +11,9 @@
 
 namespace {
 
+// Recordings begin anywhere between two key pictures. But where those are far apart, seconds are missing.
+constexpr int64_t kUsualGroup = 3 * kReaderTimeScale;
+
 int64_t ToReaderTime(int64_t ticks) {
     return ticks * kReaderTimePerTick;
 }
@@ -27,11 +30,13 @@ void MPEGDamageWatch::Begin(int64_t time) {
     for (size_t i = 0; i < streams_.size(); ++i) {
         // Behind a jump audio may be missing up to its first unit. Pictures begin with a key picture.
         const bool mayLackUnits = time > 0 && streams_[i].kind == StreamKind::Audio;
-        places_.push_back({.time = time, .passedBytes = CountPassedBytes(i), .hasUnits = mayLackUnits});
+        places_.push_back(
+            {.time = time, .latestTime = time, .passedBytes = CountPassedBytes(i), .hasUnits = mayLackUnits});
     }
     startTime_ = time;
     startPosition_ = provider_.GetPosition();
     lastEnd_ = latestTime_ = 0;
+    recording_.reset();
     last_.reset();
     unreadableBytes_ = CountUnreadableBytes();
     hole_.reset();
@@ -40,43 +45,72 @@ void MPEGDamageWatch::Begin(int64_t time) {
 }
 
 void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
+    const bool beginsRecording = BeginsRecording(places_[stream], unit);
     // Recorders and editors go on with a key picture, damage with any.
-    followsLoss_ |= stream == 0 && unit.followsGap && (unit.frameType > 1 || LacksPiece(unit));
-    NoteGap(stream, unit);
+    followsLoss_ |=
+        stream == 0 && unit.followsGap && !beginsRecording && (unit.frameType > 1 || LacksPiece(unit));
+    if (stream == 0) FollowRecording(unit, beginsRecording);
+    NoteGap(stream, unit, beginsRecording);
     if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsRawStream())) Follow(unit);
     NoteEnd(unit);
 }
 
-void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
-    // Recordings begin anywhere between two key pictures. But where those are far apart, seconds are missing.
-    constexpr int64_t kUsualGroup = 3 * kReaderTimeScale, kLongestGroup = 10 * kReaderTimeScale;
+void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit, bool beginsRecording) {
     Place& last = places_[stream];
     const bool isFirst = !std::exchange(last.hasUnits, true);
     last.followsGap |= unit.followsGap && !isFirst;
     if (unit.time == MPSAccessUnit::kNoTime) return;
     const int64_t time = ToReaderTime(unit.time), passedBytes = CountPassedBytes(stream);
+    const int64_t skipped = isFirst ? std::min(ToReaderTime(unit.skippedTime), time - last.time) : 0;
     const bool mayBegin = stream == 0 && isFirst && time - last.time <= kUsualGroup;
-    const bool awaitedKey = isFirst && unit.awaitedKey;
-    const bool isReplaced = !mayBegin && (awaitedKey || passedBytes > last.passedBytes);
+    const bool isReplaced = passedBytes > last.passedBytes && !mayBegin;
     const bool isTimed = unit.pts != 0;  // else only counted
     if (isReplaced || (isTimed && last.followsGap)) {
         const bool isLoss = isReplaced || (stream == 0 && followsLoss_);
-        const bool isEdit = stream == 0 ? BeginsRecording(unit) : IsLeftOut(last, unit);
-        if (isLoss || !isEdit)
+        const bool isEdit = beginsRecording || (stream != 0 && IsLeftOut(last, unit));
+        // Receivers reconnect, and get a moment again.
+        const bool isRepeat = last.time - time > SourceDamage::kReordering;
+        if (!isRepeat && (isLoss || !isEdit))
             damage_.gaps.push_back(
                 {streams_[stream].kind, {std::min(last.time, time), std::max(last.time, time)}, isLoss});
         last.followsGap = false;
+    } else if (skipped > kUsualGroup && MayBeLoss(skipped)) {
+        damage_.gaps.push_back({streams_[stream].kind, {time - skipped, time}, true});
     }
     last.time = time;
+    if (isTimed) last.clockOffset = unit.pts - unit.time;
     if (!last.followsGap) last.position = unit.position;
     last.passedBytes = passedBytes;
+    last.latestTime = GetLastTime();
+}
 
-    // The first picture is time 0, and some audio comes before it. What comes behind it in the file has
-    // timestamps that lie apart.
-    if (stream == 0 && firstPosition_ < 0) firstPosition_ = unit.position;
-    const bool isApart = firstPosition_ >= 0 && unit.position > firstPosition_ && -time > kUsualGroup;
-    if (streams_[stream].kind == StreamKind::Audio && (-time > kLongestGroup || isApart))
-        damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
+/// Reception is lost for a moment. Longer jumps are recorders' pauses, or another recording begins.
+bool MPEGDamageWatch::MayBeLoss(int64_t jump) const {
+    constexpr int64_t kLongest = 90 * kReaderTimeScale;
+    return jump > 0 && jump <= std::min(kLongest, duration_);
+}
+
+/// Where recordings were joined the clock is another one, and the second begins anywhere.
+bool MPEGDamageWatch::BeginsRecording(const Place& last, const MPSAccessUnit& unit) const {
+    constexpr int64_t kMoment = kTicksPerSecond / 5;
+    if (!last.clockOffset || unit.pts == 0 || unit.time == MPSAccessUnit::kNoTime || IsRawStream())
+        return false;
+    const int64_t jump = GetTimestampStep(*last.clockOffset, unit.pts - unit.time);
+    return std::abs(jump) > kMoment && (unit.frameType == 1 || !MayBeLoss(ToReaderTime(jump))) &&
+           CountUnreadableBytes() == unreadableBytes_;
+}
+
+/// Joined recordings begin anywhere between two key pictures, as the first one does. Before their pictures
+/// some seconds of sound may come.
+void MPEGDamageWatch::FollowRecording(const MPSAccessUnit& unit, bool begins) {
+    constexpr int64_t kLongestLead = 10 * kReaderTimeScale;
+    if (unit.time == MPSAccessUnit::kNoTime) return;
+    const int64_t time = ToReaderTime(unit.time);
+    if (begins) recording_ = {places_[0].time, time};
+    if (!recording_ || unit.frameType != 1) return;
+    const auto [last, first] = *recording_;
+    if (first - last <= kLongestLead && time - first <= kUsualGroup) damage_.joints.push_back({last, time});
+    recording_.reset();
 }
 
 /// Live streams are sent in pieces, each with its tables before the first key picture. Editors begin with the
@@ -89,14 +123,6 @@ bool MPEGDamageWatch::LacksPiece(const MPSAccessUnit& unit) const {
     const int64_t lastTimestamp = last_->clockOffset + last_->time / kReaderTimePerTick;
     const int64_t step = GetTimestampStep(lastTimestamp, unit.pts);
     return step > kShortest && step < kLongest;
-}
-
-/// Where recordings were joined the clock is another one, and the sound of the second begins before its first
-/// key picture.
-bool MPEGDamageWatch::BeginsRecording(const MPSAccessUnit& unit) const {
-    constexpr int64_t kMoment = kTicksPerSecond / 2, kLongestGroup = 2 * kReaderTimeScale;
-    return last_ && unit.frameType == 1 && ToReaderTime(unit.time) - last_->time < kLongestGroup &&
-           std::abs(GetTimestampStep(last_->clockOffset, unit.pts - unit.time)) > kMoment;
 }
 
 /// A disc's title may leave out the end of a piece, where the last of its sound lies.
@@ -205,9 +231,8 @@ void MPEGDamageWatch::FollowClock(const Stamp& now, int64_t step, bool followsLo
 /// A jump is as long as the hole, unless the clock has begun anew in there. Without a trace of the bytes,
 /// minutes may be a recorder's pause.
 int64_t MPEGDamageWatch::MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const {
-    constexpr int64_t kPause = 60 * kReaderTimeScale;
     const int64_t jump = ToReaderTime(jumpTicks & 0x1FFFFFFFF);
-    if (followsLoss && jump <= kPause) return jump;
+    if (followsLoss && MayBeLoss(jump)) return jump;
     const int64_t estimate =
         MultiplyDivide(hole_ ? hole_->bytes : 0, duration_, std::max<int64_t>(provider_.GetFileSize(), 1));
     return jump / 10 <= estimate ? jump : estimate > SourceDamage::kShortHole ? estimate : 0;
@@ -233,13 +258,14 @@ void MPEGDamageWatch::Finish() {
     damage_.lacksLengths = true;
     const int64_t end = GetLastTime();
     for (size_t i = 0; i < streams_.size(); ++i) {
-        // Recordings end anywhere, but in all streams at once.
-        const bool isTorn = end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id);
-        const bool doesOtherAudioGoOn = streams_[i].kind == StreamKind::Audio &&
-                                        end - places_[i].time > kSilentCredits &&
+        // Recordings end anywhere, but in all streams at once. One may be sent seconds later than another.
+        const Place& last = places_[i];
+        const int64_t missing = std::max<int64_t>(end - last.latestTime, 0);
+        const bool isTorn = missing > kLongEnd && provider_.EndsTorn(streams_[i].info.id);
+        const bool doesOtherAudioGoOn = streams_[i].kind == StreamKind::Audio && missing > kSilentCredits &&
                                         provider_.GetMostPassedAudio() > kSomeSeconds;
-        if (isTorn || doesOtherAudioGoOn || CountPassedBytes(i) > places_[i].passedBytes)
-            damage_.gaps.push_back({streams_[i].kind, {places_[i].time, end}, true});
+        if (isTorn || doesOtherAudioGoOn || CountPassedBytes(i) > last.passedBytes)
+            damage_.gaps.push_back({streams_[i].kind, {last.time, last.time + missing}, true});
     }
     if (!last_) return;
     const int64_t unreadable = (hole_ ? hole_->bytes : 0) + CountUnreadableBytes() - unreadableBytes_;

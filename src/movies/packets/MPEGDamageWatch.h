@@ -22,7 +22,9 @@ public:
 private:
     /// Where a stream's last unit was.
     struct Place {
-        int64_t time = 0, passedBytes = 0;
+        int64_t time = 0, latestTime = 0;      // and of all streams, when it came
+        std::optional<int64_t> clockOffset{};  // the timestamp less the time, in ticks
+        int64_t passedBytes = 0;
         int64_t position = 0;     // of the last one before a gap
         bool hasUnits = false;    // or may have had some
         bool followsGap = false;  // pieces of the stream are missing since then
@@ -42,9 +44,11 @@ private:
     int64_t CountPassedBytes(size_t stream) const;
     int64_t CountUnreadableBytes() const { return provider_.GetUnreadableBytes() + swallowedBytes_; }
 
-    void NoteGap(size_t stream, const MPSAccessUnit& unit);
+    void NoteGap(size_t stream, const MPSAccessUnit& unit, bool beginsRecording);
+    void FollowRecording(const MPSAccessUnit& unit, bool begins);
     bool LacksPiece(const MPSAccessUnit& unit) const;
-    bool BeginsRecording(const MPSAccessUnit& unit) const;
+    bool MayBeLoss(int64_t jump) const;
+    bool BeginsRecording(const Place& last, const MPSAccessUnit& unit) const;
     bool IsLeftOut(const Place& last, const MPSAccessUnit& next) const;
     void NoteEnd(const MPSAccessUnit& unit);
     void Follow(const MPSAccessUnit& unit);
@@ -64,9 +68,10 @@ private:
     std::vector<Place> places_;  // of each stream
     int64_t startTime_ = 0;
     int64_t startPosition_ = 0, lastEnd_ = 0;
-    int64_t firstPosition_ = -1;  // of the first stream's first unit
     int64_t largestUnit_ = 0;
 
+    /// From the last picture before a joint to the first one behind it, until a key picture comes.
+    std::optional<ReaderTimeRange> recording_;
     std::optional<Stamp> last_;
     int64_t unreadableBytes_ = 0;  // up to there
     std::optional<Hole> hole_;

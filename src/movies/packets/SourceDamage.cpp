@@ -17,11 +17,11 @@ void SourceDamage::AddCountedHole(int64_t size, int64_t before, int64_t timeBefo
 void SourceDamage::Add(const SourceDamage& other) {
     gaps.insert(gaps.end(), other.gaps.begin(), other.gaps.end());
     holes.insert(holes.end(), other.holes.begin(), other.holes.end());
+    joints.insert(joints.end(), other.joints.begin(), other.joints.end());
     closedTime += other.closedTime;
     seams.insert(seams.end(), other.seams.begin(), other.seams.end());
     if (gapTime == 0) gapTime = other.gapTime;
     pauseTime += other.pauseTime;
-    audioBeforeStart += other.audioBeforeStart;
     statedEnd = std::max(statedEnd, other.statedEnd);
     breaksOff |= other.breaksOff;
     hasTail |= other.hasTail;
