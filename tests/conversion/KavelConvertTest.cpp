@@ -692,12 +692,12 @@ TEST(KavelConvert, ItsLogTellsWhyFilmsAreRefused) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
         ff $V -c:v libvpx-vp9 -deadline realtime vp9.webm; ff $A sound.mp4; ff $V cut.mp4; truncate -s 9999 cut.mp4
-        seq 999 >text.avi; echo >letter.pdf; printf x >$'red\e[31m.mp4'
+        seq 999 >text.avi; echo >letter.pdf; printf x >$'red\e[31m\xc2\x9b.mp4'
         KAVEL_LOG=1 kavel-convert *.*)sh");
     for (const char* line :
          {"vp9.webm: refused as a movie file, kErrNoUsableStream, codec VP9 : .*copy the same pictures",
           "sound.mp4: no track with pictures\n", "sound.mp4: refused as a movie file, kErrNoUsableStream: ",
           "cut.mp4: refused as a movie file, kErrNoUsableStream, no moov: ", "text.avi: no known container\n",
-          "letter.pdf: refused by its name: ", "red\\?.31m.mp4: refused as "})
+          "letter.pdf: refused by its name: ", "red\\?.31m\\?\\.mp4: refused as "})
         EXPECT_THAT(outcome.errors, testing::ContainsRegex(line));
 }

@@ -14,7 +14,9 @@ thread_local std::string subject;
 std::string WithoutControls(std::string line) {
     for (size_t i = 0; i < line.size(); ++i) {
         const auto byte = uint8_t(line[i]), next = uint8_t(i + 1 < line.size() ? line[i + 1] : 0);
-        if (byte < 0x20 || byte == 0x7F || (byte == 0xC2 && next < 0xA0)) line[i] = '?';
+        const bool isWide = byte == 0xC2 && next < 0xA0;  // it takes two bytes
+        if (byte < 0x20 || byte == 0x7F || isWide) line[i] = '?';
+        if (isWide) line.erase(i + 1, 1);
     }
     return line;
 }
