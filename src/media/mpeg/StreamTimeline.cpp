@@ -244,7 +244,6 @@ std::optional<int64_t> StreamTimeline::FindRepeated(const Unit& start) const {
 StreamTimeline::Choice StreamTimeline::ChooseOffset(const Starts& starts) const {
     constexpr int64_t kMoment = kTicksPerSecond / 10;
     const int64_t same = stretches_.back().offset;
-    if (streams_.empty()) return {same, true};  // the first time was told
     std::optional<int64_t> most, pictures;
     const Unit* first = nullptr;
     bool isRepeated = true;
@@ -261,6 +260,9 @@ StreamTimeline::Choice StreamTimeline::ChooseOffset(const Starts& starts) const 
     if (!first) {  // other streams than before
         if (starts.empty()) return {same, false};
         first = &units_[starts.begin()->second];
+        const int64_t time = Unwrap(first->timestamp + same, latest_);
+        // Where reading begins, its time was told.
+        if (streams_.empty() && std::abs(time - latest_) <= kMostAhead) return {same, true};
         most = latest_ - first->timestamp;
     } else if (isRepeated) {
         return {*FindRepeated(*first) - first->timestamp, false};
