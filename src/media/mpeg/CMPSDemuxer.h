@@ -3,12 +3,12 @@
 
 #include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
-#include "media/mpeg/ContainerDetection.h"
-#include "media/mpeg/ProgramFollower.h"
-#include "media/mpeg/ProgramPacketReader.h"
-#include "media/mpeg/SoundFollower.h"
-#include "media/mpeg/SourceClock.h"
-#include "media/mpeg/TimestampRepair.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
+#include "media/mpeg/demuxing/ProgramFollower.h"
+#include "media/mpeg/demuxing/ProgramPacketReader.h"
+#include "media/mpeg/demuxing/SoundFollower.h"
+#include "media/mpeg/timestamps/SourceClock.h"
+#include "media/mpeg/timestamps/TimestampRepair.h"
 
 #include <algorithm>
 #include <functional>

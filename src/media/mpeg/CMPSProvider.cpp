@@ -2,10 +2,10 @@
 
 #include "core/Errors.h"
 #include "core/MediaTime.h"
-#include "media/mpeg/AccessUnitTimestamper.h"
 #include "media/mpeg/StreamKinds.h"
-#include "media/mpeg/StreamSplitter.h"
-#include "media/mpeg/StreamStart.h"
+#include "media/mpeg/splitting/StreamSplitter.h"
+#include "media/mpeg/timestamps/AccessUnitTimestamper.h"
+#include "media/mpeg/timestamps/StreamStart.h"
 #include "platform/base/FileWatch.h"
 
 #include <algorithm>

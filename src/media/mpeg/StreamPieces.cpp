@@ -3,11 +3,11 @@
 #include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSProvider.h"
-#include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
-#include "media/mpeg/TornPictures.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
+#include "media/mpeg/splitting/TornPictures.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
 

@@ -6,7 +6,7 @@
 #include "core/Errors.h"
 #include "media/mp4/Atoms.h"
 #include "media/mpeg/CMPSDemuxer.h"
-#include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 #include "media/sources/Recordings.h"
 #include "media/sources/SourceFiles.h"
 

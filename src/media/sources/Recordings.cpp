@@ -1,7 +1,7 @@
 #include "media/sources/Recordings.h"
 
 #include "core/Errors.h"
-#include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>

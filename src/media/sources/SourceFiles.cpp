@@ -4,7 +4,7 @@
 #include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "media/discs/DVDTitleSet.h"
-#include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 
 #include <algorithm>
 #include <cstring>

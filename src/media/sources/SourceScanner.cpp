@@ -7,7 +7,7 @@
 #include "media/discs/ClipTables.h"
 #include "media/discs/DiscFolders.h"
 #include "media/mp4/Atoms.h"
-#include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
 #include "media/sources/SourceNames.h"

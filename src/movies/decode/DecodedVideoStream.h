@@ -3,7 +3,7 @@
 
 #include "media/bitstream/DVTimeCodes.h"
 #include "media/bitstream/H264Numbers.h"
-#include "media/mpeg/LostKeyPictures.h"
+#include "media/mpeg/splitting/LostKeyPictures.h"
 #include "movies/decode/FrameStream.h"
 #include "movies/decode/PictureSpreader.h"
 

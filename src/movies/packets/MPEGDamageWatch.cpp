@@ -2,7 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/MediaTime.h"
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>

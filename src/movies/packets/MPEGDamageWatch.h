@@ -2,7 +2,7 @@
 #pragma once
 
 #include "media/mpeg/CMPSProvider.h"
-#include "media/mpeg/TornPictures.h"
+#include "media/mpeg/splitting/TornPictures.h"
 #include "movies/packets/PacketSource.h"
 
 #include <optional>

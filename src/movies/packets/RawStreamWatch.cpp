@@ -3,7 +3,7 @@
 #include "core/Zeros.h"
 #include "core/files/CBigFile.h"
 #include "media/bitstream/JPEGHeaders.h"
-#include "media/mpeg/TornPictures.h"
+#include "media/mpeg/splitting/TornPictures.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>

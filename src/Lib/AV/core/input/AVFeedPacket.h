@@ -1,7 +1,7 @@
 // The pieces of elementary streams that packet sources cut out of a container.
 #pragma once
 
-#include "media/mpeg/SourceClock.h"
+#include "media/mpeg/timestamps/SourceClock.h"
 
 #include <cstdint>
 #include <span>

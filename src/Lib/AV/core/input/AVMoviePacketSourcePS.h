@@ -2,9 +2,9 @@
 #pragma once
 
 #include "Lib/AV/core/input/AVPSPIDInterface.h"
-#include "media/mpeg/ProgramPacketReader.h"
-#include "media/mpeg/SoundFollower.h"
-#include "media/mpeg/TimestampRepair.h"
+#include "media/mpeg/demuxing/ProgramPacketReader.h"
+#include "media/mpeg/demuxing/SoundFollower.h"
+#include "media/mpeg/timestamps/TimestampRepair.h"
 
 namespace av {
 

@@ -4,8 +4,8 @@
 #include "Lib/AV/core/input/AVDataRateMonitor.h"
 #include "Lib/AV/core/input/AVFeedPacket.h"
 #include "Lib/AV/core/input/AVPIDInterface.h"
-#include "media/mpeg/PESReader.h"
-#include "media/mpeg/TimestampRepair.h"
+#include "media/mpeg/demuxing/PESReader.h"
+#include "media/mpeg/timestamps/TimestampRepair.h"
 
 #include <array>
 #include <optional>

@@ -7,8 +7,8 @@
 #include "Lib/AV/core/input/AVSourceFile.h"
 #include "Lib/AV/ts/PMTStreams.h"
 #include "core/text/Languages.h"
-#include "media/mpeg/StreamDescriber.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/analysis/StreamDescriber.h"
 
 namespace av {
 namespace {

@@ -6,7 +6,7 @@
 #include "Lib/AV/core/input/AVPESRouter.h"
 #include "Lib/AV/core/input/AVParserERT.h"
 #include "Lib/AV/core/input/AVSectionDataCollector.h"
-#include "media/mpeg/ProgramFollower.h"
+#include "media/mpeg/demuxing/ProgramFollower.h"
 
 #include <map>
 #include <mutex>

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "Lib/AV/core/input/AVFeedPacket.h"
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 
 #include <optional>
 

@@ -4,7 +4,7 @@
 #include "Lib/AV/core/parsers/AVParser.h"
 #include "Lib/AV/core/parsers/AVPictureTimer.h"
 #include "media/mpeg/AccessUnitSplitter.h"
-#include "media/mpeg/LostKeyPictures.h"
+#include "media/mpeg/splitting/LostKeyPictures.h"
 
 namespace av {
 

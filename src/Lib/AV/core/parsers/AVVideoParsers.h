@@ -3,7 +3,7 @@
 
 #include "Lib/AV/core/frames/AVCodedFrames.h"
 #include "Lib/AV/core/parsers/AVParserVideoBase.h"
-#include "media/mpeg/H264Continuity.h"
+#include "media/mpeg/splitting/H264Continuity.h"
 
 namespace av {
 

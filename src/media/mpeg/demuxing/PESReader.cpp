@@ -1,4 +1,4 @@
-#include "media/mpeg/PESReader.h"
+#include "media/mpeg/demuxing/PESReader.h"
 
 #include "core/ByteReader.h"
 #include "media/mpeg/PESHeaders.h"

@@ -1,4 +1,4 @@
-#include "media/mpeg/TornPictures.h"
+#include "media/mpeg/splitting/TornPictures.h"
 
 #include "platform/codecs/Decoders.h"
 

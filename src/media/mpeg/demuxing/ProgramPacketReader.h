@@ -1,7 +1,7 @@
 // Takes the PES packets of a program stream apart, also the sub-streams that share private stream 1.
 #pragma once
 
-#include "media/mpeg/PESReader.h"
+#include "media/mpeg/demuxing/PESReader.h"
 
 class ProgramPacketReader {
 public:

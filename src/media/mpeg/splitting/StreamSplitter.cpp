@@ -1,8 +1,8 @@
-#include "media/mpeg/StreamSplitter.h"
+#include "media/mpeg/splitting/StreamSplitter.h"
 
-#include "media/mpeg/AudioCodecFinder.h"
-#include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/analysis/AudioCodecFinder.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 
 #include <algorithm>
 #include <span>

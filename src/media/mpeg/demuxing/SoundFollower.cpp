@@ -1,8 +1,8 @@
-#include "media/mpeg/SoundFollower.h"
+#include "media/mpeg/demuxing/SoundFollower.h"
 
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSDemuxer.h"
-#include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 
 #include <algorithm>
 #include <utility>

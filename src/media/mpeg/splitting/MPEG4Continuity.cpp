@@ -1,4 +1,4 @@
-#include "media/mpeg/MPEG4Continuity.h"
+#include "media/mpeg/splitting/MPEG4Continuity.h"
 
 #include "core/MediaTime.h"
 

@@ -1,4 +1,4 @@
-#include "media/mpeg/LostKeyPictures.h"
+#include "media/mpeg/splitting/LostKeyPictures.h"
 
 LostKeyPictures::Place LostKeyPictures::Add(const Picture& picture) {
     // Where key pictures are far apart, the others mend themselves bit by bit.

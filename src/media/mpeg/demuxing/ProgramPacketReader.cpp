@@ -1,4 +1,4 @@
-#include "media/mpeg/ProgramPacketReader.h"
+#include "media/mpeg/demuxing/ProgramPacketReader.h"
 
 #include "core/ByteReader.h"
 #include "media/mpeg/PESHeaders.h"

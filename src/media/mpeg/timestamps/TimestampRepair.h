@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/files/CBigFile.h"
-#include "media/mpeg/PESReader.h"
+#include "media/mpeg/demuxing/PESReader.h"
 
 #include <cstdint>
 #include <map>

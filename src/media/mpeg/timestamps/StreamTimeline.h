@@ -7,7 +7,7 @@
 // smallest with which no stream goes back over what it has already had.
 #pragma once
 
-#include "media/mpeg/SourceClock.h"
+#include "media/mpeg/timestamps/SourceClock.h"
 
 #include <cstdint>
 #include <deque>

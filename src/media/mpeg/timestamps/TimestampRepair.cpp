@@ -1,10 +1,10 @@
-#include "media/mpeg/TimestampRepair.h"
+#include "media/mpeg/timestamps/TimestampRepair.h"
 
 #include "Lib/AV/ts/PMTStreams.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSDemuxer.h"
-#include "media/mpeg/StreamTimeline.h"
-#include "media/mpeg/TransportTables.h"
+#include "media/mpeg/demuxing/TransportTables.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 #include "platform/base/Log.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"

@@ -1,4 +1,4 @@
-#include "media/mpeg/TransportTables.h"
+#include "media/mpeg/demuxing/TransportTables.h"
 
 #include "Lib/AV/ts/SIText.h"
 #include "Lib/AV/ts/SectionCollector.h"

@@ -1,10 +1,10 @@
-#include "media/mpeg/StreamDuration.h"
+#include "media/mpeg/analysis/StreamDuration.h"
 
 #include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/StreamKinds.h"
-#include "media/mpeg/StreamStart.h"
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/timestamps/StreamStart.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 
 #include <algorithm>
 #include <cmath>

@@ -6,9 +6,9 @@
 #include "media/bitstream/MPEG4VideoHeaders.h"
 #include "media/bitstream/VC1Headers.h"
 #include "media/mpeg/AccessUnitSplitter.h"
-#include "media/mpeg/H264Continuity.h"
-#include "media/mpeg/MPEG2Continuity.h"
-#include "media/mpeg/MPEG4Continuity.h"
+#include "media/mpeg/splitting/H264Continuity.h"
+#include "media/mpeg/splitting/MPEG2Continuity.h"
+#include "media/mpeg/splitting/MPEG4Continuity.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 
 #include "core/MediaTime.h"
 #include "platform/base/Log.h"

@@ -1,10 +1,10 @@
-#include "media/mpeg/StreamStart.h"
+#include "media/mpeg/timestamps/StreamStart.h"
 
 #include "core/MediaTime.h"
-#include "media/mpeg/AccessUnitTimestamper.h"
-#include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/StreamKinds.h"
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
+#include "media/mpeg/timestamps/AccessUnitTimestamper.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "media/mpeg/AudioCodecFinder.h"
+#include "media/mpeg/analysis/AudioCodecFinder.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,8 +1,8 @@
 // Finds out from its data what one stream of a source is.
 #pragma once
 
-#include "media/mpeg/AudioCodecFinder.h"
 #include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/analysis/AudioCodecFinder.h"
 
 #include <memory>
 #include <optional>

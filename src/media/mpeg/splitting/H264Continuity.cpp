@@ -1,4 +1,4 @@
-#include "media/mpeg/H264Continuity.h"
+#include "media/mpeg/splitting/H264Continuity.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "media/mpeg/ProgramFollower.h"
+#include "media/mpeg/demuxing/ProgramFollower.h"
 
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSSection.h"

@@ -1,4 +1,4 @@
-#include "media/mpeg/MPEG2Continuity.h"
+#include "media/mpeg/splitting/MPEG2Continuity.h"
 
 #include "core/MediaTime.h"
 

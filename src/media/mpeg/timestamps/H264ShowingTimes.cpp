@@ -1,7 +1,7 @@
-#include "media/mpeg/H264ShowingTimes.h"
+#include "media/mpeg/timestamps/H264ShowingTimes.h"
 
 #include "core/MediaTime.h"
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
-#include "media/mpeg/SlideTimestamps.h"
+#include "media/mpeg/timestamps/SlideTimestamps.h"
 
 #include "core/MediaTime.h"
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "media/mpeg/AccessUnitTimestamper.h"
+#include "media/mpeg/timestamps/AccessUnitTimestamper.h"
 
 #include "core/MediaTime.h"
 #include "media/bitstream/ClosedCaptions.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Lib/AV/ts/SectionCollector.h"
-#include "media/mpeg/TransportTables.h"
+#include "media/mpeg/demuxing/TransportTables.h"
 
 #include <bitset>
 #include <functional>

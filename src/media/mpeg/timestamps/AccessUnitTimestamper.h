@@ -2,9 +2,9 @@
 #pragma once
 
 #include "media/mpeg/AccessUnitSplitter.h"
-#include "media/mpeg/H264ShowingTimes.h"
-#include "media/mpeg/SlideTimestamps.h"
-#include "media/mpeg/StreamTimeline.h"
+#include "media/mpeg/timestamps/H264ShowingTimes.h"
+#include "media/mpeg/timestamps/SlideTimestamps.h"
+#include "media/mpeg/timestamps/StreamTimeline.h"
 
 #include <deque>
 #include <map>

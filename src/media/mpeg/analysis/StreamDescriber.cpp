@@ -1,4 +1,4 @@
-#include "media/mpeg/StreamDescriber.h"
+#include "media/mpeg/analysis/StreamDescriber.h"
 
 #include "Lib/AV/ts/ARIBCaptionData.h"
 #include "core/BitStream.h"
@@ -11,8 +11,8 @@
 #include "media/bitstream/LPCMHeaders.h"
 #include "media/bitstream/MLPHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
-#include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 
 #include <algorithm>
 #include <cmath>

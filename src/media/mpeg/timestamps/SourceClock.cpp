@@ -1,4 +1,4 @@
-#include "media/mpeg/SourceClock.h"
+#include "media/mpeg/timestamps/SourceClock.h"
 
 #include "core/MediaTime.h"
 
