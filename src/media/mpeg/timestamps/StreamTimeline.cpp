@@ -60,7 +60,8 @@ void StreamTimeline::Add(Unit unit) {
 void StreamTimeline::GuessClock(Unit& unit) {
     SourceClock guess = guessed_;
     if (unit.clock.time < 0 && unit.timestamp != 0 && unit.kind != Unit::Kind::kSubtitles) {
-        SourceClock& last = lastGuesses_.try_emplace(unit.streamID, guessed_).first->second;
+        SourceClock& last =
+            lastGuesses_.try_emplace(unit.streamID, SourceClock{-1, guessed_.breaks}).first->second;
         const auto getStep = [&](const SourceClock& from) {
             return from.time < 0 ? 0 : GetTimestampStep(from.time, unit.timestamp);
         };
@@ -216,7 +217,7 @@ bool StreamTimeline::Join(const SourceClock& clock) {
     knownBreaks_ = clock.breaks;
     if (offset == same) return true;
     platform::Log("The clock breaks at ", double(latest_) / kTicksPerSecond, " s: timestamps count ",
-                  double(offset - same) / kTicksPerSecond, " s more from there on");
+                  double(GetTimestampStep(same, offset)) / kTicksPerSecond, " s more from there on");
     hole_.reset();
     stretches_.push_back({clock.breaks, offset});
     if (stretches_.size() > 4) stretches_.erase(stretches_.begin());
