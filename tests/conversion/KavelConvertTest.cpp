@@ -581,7 +581,8 @@ TEST(KavelConvert, StaysBesideAFileThatCannotBeReplaced) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
         ff $V -t 0.2 a.avi; echo mine >a.mp4  # in use, because something is mounted there
-        unshare -rm bash -c 'mount --bind a.mp4 a.mp4 || exit 77; kavel-convert --replace a.avi | sed "s|.*/||"')");
+        unshare -rm mount --bind a.mp4 a.mp4 || exit 77
+        unshare -rm bash -c 'mount --bind a.mp4 a.mp4; kavel-convert --replace a.avi | sed "s|.*/||"')");
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
     EXPECT_EQ(outcome.output, "a[1].mp4\n") << outcome.errors;
     EXPECT_THAT(outcome.errors,

@@ -30,8 +30,11 @@ void MPEGDamageWatch::Begin(int64_t time) {
     for (size_t i = 0; i < streams_.size(); ++i) {
         // Behind a jump audio may be missing up to its first unit. Pictures begin with a key picture.
         const bool mayLackUnits = time > 0 && streams_[i].kind == StreamKind::Audio;
-        places_.push_back(
-            {.time = time, .latestTime = time, .passedBytes = CountPassedBytes(i), .hasUnits = mayLackUnits});
+        places_.push_back({.time = time,
+                           .latestTime = time,
+                           .nextLatestTime = time,
+                           .passedBytes = CountPassedBytes(i),
+                           .hasUnits = mayLackUnits});
     }
     startTime_ = time;
     startPosition_ = provider_.GetPosition();
@@ -81,7 +84,8 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit, bool beg
     if (isTimed) last.clockOffset = unit.pts - unit.time;
     if (!last.followsGap) last.position = unit.position;
     last.passedBytes = passedBytes;
-    last.latestTime = GetLastTime();
+    // A unit comes out when the next one begins, and the last one at the end of the file.
+    last.latestTime = std::exchange(last.nextLatestTime, GetLastTime());
 }
 
 /// Reception is lost for a moment. Longer jumps are recorders' pauses, or another recording begins.
@@ -265,7 +269,8 @@ void MPEGDamageWatch::Finish() {
         const bool doesOtherAudioGoOn = streams_[i].kind == StreamKind::Audio && missing > kSilentCredits &&
                                         provider_.GetMostPassedAudio() > kSomeSeconds;
         if (isTorn || doesOtherAudioGoOn || CountPassedBytes(i) > last.passedBytes)
-            damage_.gaps.push_back({streams_[i].kind, {last.time, last.time + missing}, true});
+            damage_.gaps.push_back(
+                {streams_[i].kind, {last.time, missing > kLongEnd ? end : last.time + missing}, true});
     }
     if (!last_) return;
     const int64_t unreadable = (hole_ ? hole_->bytes : 0) + CountUnreadableBytes() - unreadableBytes_;

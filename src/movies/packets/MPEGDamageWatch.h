@@ -22,7 +22,9 @@ public:
 private:
     /// Where a stream's last unit was.
     struct Place {
-        int64_t time = 0, latestTime = 0;      // and of all streams, when it came
+        int64_t time = 0;                      // of its last unit
+        int64_t latestTime = 0;                // of all streams, when that was read
+        int64_t nextLatestTime = 0;            // and now
         std::optional<int64_t> clockOffset{};  // the timestamp less the time, in ticks
         int64_t passedBytes = 0;
         int64_t position = 0;     // of the last one before a gap
