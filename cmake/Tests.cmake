@@ -59,6 +59,11 @@ function(kavel_tests folder)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   target_compile_options(${name} PRIVATE ${test_options})
   target_precompile_headers(${name} REUSE_FROM kavel-test-headers)
+  # As in src/, the headers take most of the time.
+  if(NOT KAVEL_SANITIZE STREQUAL "address")
+    set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 4)
+    target_compile_options(${name} PRIVATE -Wno-subobject-linkage)
+  endif()
   set(environment "")
   if(KAVEL_SANITIZE STREQUAL "thread")
     set(environment ENVIRONMENT

@@ -14,7 +14,7 @@
 
 namespace {
 
-using Bytes = std::span<const uint8_t>;
+using ByteSpan = std::span<const uint8_t>;
 
 struct Frame {
     int length = 0, samples = 0, sampleRate = 0, channels = 0;
@@ -24,12 +24,12 @@ struct Frame {
              << " channels";
     }
 };
-using Parser = std::function<Frame(Bytes)>;
+using Parser = std::function<Frame(ByteSpan)>;
 
 /// For the parsers that answer a status.
 template <class Info, class State, class Parse>
 Parser WithState(Parse parse, int32_t Info::*length) {
-    return [=, state = State()](Bytes bytes) mutable {
+    return [=, state = State()](ByteSpan bytes) mutable {
         Info info;
         EXPECT_EQ(parse(bytes, info, state), noErr);
         return Frame{info.*length, info.samplesPerFrame, info.sampleRate, info.channels};
@@ -38,7 +38,7 @@ Parser WithState(Parse parse, int32_t Info::*length) {
 
 template <class Parse>
 Parser FromReader(Parse parse) {
-    return [=](Bytes bytes) {
+    return [=](ByteSpan bytes) {
         const MPEGAudioHeaderInfo info = parse(CBitStream(bytes));
         EXPECT_TRUE(info);
         EXPECT_EQ(info.duration, int64_t(info.samplesPerFrame) * 90000 / std::max(info.sampleRate, 1));
@@ -46,7 +46,7 @@ Parser FromReader(Parse parse) {
     };
 }
 
-struct Case {
+struct AudioCase {
     std::string codec;
     int sampleRate, channels;
     std::string extension;  // "data" for LPCM, which has no file format of its own
@@ -54,7 +54,7 @@ struct Case {
 };
 
 /// What ffmpeg says of each frame (in its framecrc format).
-std::vector<Frame> ReadFrameList(const std::string& text, const Case& test) {
+std::vector<Frame> ReadFrameList(const std::string& text, const AudioCase& test) {
     std::istringstream lines(text);
     std::vector<Frame> frames;
     double numerator = 1, denominator = 1;
@@ -79,13 +79,15 @@ Parser MLP() {
     return WithState<MLPFrameInfo, MLPSyncState>(ParseMLPFrameInfo, &MLPFrameInfo::frameLength);
 }
 Parser DTS() {
-    const auto parse = [](Bytes bytes, DTSFrameInfo& info, DTSSubstreamLBRInfo& lbr) {
+    const auto parse = [](ByteSpan bytes, DTSFrameInfo& info, DTSSubstreamLBRInfo& lbr) {
         return ParseDTSFrameHeader(bytes, info, true, lbr);
     };
     return WithState<DTSFrameInfo, DTSSubstreamLBRInfo>(parse, &DTSFrameInfo::frameSize);
 }
 Parser ADTS() {
-    const auto parse = [](Bytes bytes, AACFrameInfo& info, int) { return ParseADTSFrameInfo(bytes, info); };
+    const auto parse = [](ByteSpan bytes, AACFrameInfo& info, int) {
+        return ParseADTSFrameInfo(bytes, info);
+    };
     return WithState<AACFrameInfo, int>(parse, &AACFrameInfo::frameLength);
 }
 Parser LOAS() {
@@ -95,7 +97,7 @@ Parser LOAS() {
 }  // namespace
 
 TEST(AudioHeaders, AgreeWithFFmpegFrameByFrame) {
-    const Case cases[] = {
+    const AudioCase cases[] = {
         {"mp2 -b:a 224k", 48000, 2, "mp2", MPEGAudio()},
         {"mp2 -b:a 64k", 22050, 1, "mp2", MPEGAudio()},
         {"libmp3lame -b:a 128k -write_xing 0 -id3v2_version 0", 44100, 2, "mp3", MPEGAudio()},
@@ -118,7 +120,7 @@ TEST(AudioHeaders, AgreeWithFFmpegFrameByFrame) {
         {"s302m -strict -2", 48000, 4, "data", FromReader(ParseLPCMHeaderPCMS)},
     };
     ScratchFolder scratch;
-    for (const Case& test : cases) {
+    for (const AudioCase& test : cases) {
         SCOPED_TRACE(test.codec + " " + test.extension);
         const bool isRaw = test.extension == "data";
         const std::string path = scratch / ("sound." + test.extension);
@@ -131,7 +133,7 @@ TEST(AudioHeaders, AgreeWithFFmpegFrameByFrame) {
         ASSERT_GT(expected.size(), 4u);
 
         const std::vector<uint8_t> file = ReadWholeFile(path);
-        Bytes rest = file;
+        ByteSpan rest = file;
         for (const Frame& frame : expected) {
             // Only the payload's length tells the length of a DVD frame.
             const Frame seen = test.parse(test.codec == "pcm_dvd" ? rest.first(size_t(frame.length)) : rest);
@@ -189,10 +191,10 @@ TEST(AudioHeaders, AC3WithDependentFrames) {
     EXPECT_EQ(header.codec, FourCC("ec-3"));
     EXPECT_EQ(header.channels, 8);
     EXPECT_EQ(header.duration, 2880);
-    EXPECT_FALSE(ParseAC3Header(CBitStream(Bytes(bytes).subspan(1536)), false)) << "no frame of its own";
+    EXPECT_FALSE(ParseAC3Header(CBitStream(ByteSpan(bytes).subspan(1536)), false)) << "no frame of its own";
 
     for (size_t i = 0; i < 1536; i += 2) std::swap(bytes[i], bytes[i + 1]);
-    EXPECT_EQ(ParseAC3Header(CBitStream(Bytes(bytes).first(1536)), false).bitRate, 384)
+    EXPECT_EQ(ParseAC3Header(CBitStream(ByteSpan(bytes).first(1536)), false).bitRate, 384)
         << "each pair swapped";
 }
 
@@ -220,7 +222,7 @@ TEST(AudioHeaders, LOASWithoutItsConfigurationIsRefused) {
     AACFrameInfo info;
     LATMState state;
     int repeated = 0;
-    for (Bytes rest = bytes; rest.size() > 4; rest = rest.subspan(size_t(info.frameLength))) {
+    for (ByteSpan rest = bytes; rest.size() > 4; rest = rest.subspan(size_t(info.frameLength))) {
         const bool useSameStreamMux = rest[3] & 0x80;
         repeated += useSameStreamMux;
         LATMState fresh;

@@ -19,9 +19,9 @@
 
 namespace {
 
-using Bytes = std::span<const uint8_t>;
+using ByteSpan = std::span<const uint8_t>;
 
-void ReadVideo(Bytes bytes) {
+void ReadVideo(ByteSpan bytes) {
     static MPEG2SequenceInfo mpeg2;  // kept from round to round, as their users do
     static MPEG4StreamInfo mpeg4;
     static H264StreamInfo h264;
@@ -62,7 +62,7 @@ void ReadVideo(Bytes bytes) {
     MakeStrfImageDescription(bytes, 0);
 }
 
-void ReadForms(Bytes bytes) {
+void ReadForms(ByteSpan bytes) {
     std::vector<uint8_t> copy(bytes.begin(), bytes.end());
     ConvertAVCCToAnnexB(bytes);
     for (int prefixSize = 0; prefixSize <= 5; ++prefixSize) ConvertLengthPrefixedNALs(bytes, prefixSize);
@@ -72,7 +72,7 @@ void ReadForms(Bytes bytes) {
     PrepareJvt2Frame(copy);
 }
 
-void ReadAudio(Bytes bytes) {
+void ReadAudio(ByteSpan bytes) {
     static LATMState latm;
     static MLPSyncState mlp;
     static DTSSubstreamLBRInfo lbr;
@@ -96,7 +96,7 @@ void ReadAudio(Bytes bytes) {
     ParseDRAFrameHeader(bytes, dra);
 }
 
-void ReadPackets(Bytes bytes) {
+void ReadPackets(ByteSpan bytes) {
     ProgramStreamMap map;
     for (size_t start = FastFindStartCodePrefix(bytes); start < bytes.size();
          start = FastFindStartCodePrefix(bytes, start + 3)) {

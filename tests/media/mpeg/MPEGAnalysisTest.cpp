@@ -136,8 +136,8 @@ void ExpectAgreesWithFFprobe(const std::string& path, int32_t program = 0) {
     }
 }
 
-double Seconds(int64_t ticks) {
-    return double(ticks) / 90000;
+double MeasureSeconds(const std::string& path) {
+    return double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration) / 90000;
 }
 
 /// Counts what is read of a file.
@@ -350,31 +350,31 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
         std::vector<uint8_t> film;
         for (int i = 0; i < 6; ++i) film.insert(film.end(), clip.begin(), clip.end());
         WriteWholeFile(folder / "film", film);
-        EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 30, 0.5) << name;
+        EXPECT_NEAR(MeasureSeconds(folder / "film"), 30, 0.5) << name;
         // It broke off, and the room for the rest remained.
         std::filesystem::resize_file(folder / "film", film.size() + (uintmax_t(3) << 30));
-        EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 30, 0.5) << name;
+        EXPECT_NEAR(MeasureSeconds(folder / "film"), 30, 0.5) << name;
     }
     // This one is read in one piece.
     const std::string clip = MakeClip(folder / "small.mpg", "-c:v mpeg1video -b:v 300k -c:a mp2", 3);
     RunCommand("cat " + Quoted(clip) + " " + Quoted(clip) + " > " + Quoted(folder / "twice.mpg"));
-    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "twice.mpg")).info.duration), 6, 0.1);
+    EXPECT_NEAR(MeasureSeconds(folder / "twice.mpg"), 6, 0.1);
     // Pieces of a second look the same wherever one looks.
     for (const char* const rate : {"300k", "16M -minrate 16M -maxrate 16M -bufsize 2M"}) {
         const std::string coding = std::string(" -c:v mpeg2video -c:a mp2 -b:v ") + rate;
         const std::string pair = Quoted(MakeClip(folder / "a.ts", coding, 1)) + " " +
                                  Quoted(MakeClip(folder / "b.ts", "-vf negate" + coding, 1));
         RunCommand("for i in 1 2 3 4 5 6; do cat " + pair + "; done > " + Quoted(folder / "film"));
-        EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 12, 0.1);
+        EXPECT_NEAR(MeasureSeconds(folder / "film"), 12, 0.1);
     }
     // A film may have as much data for each second, and isn't read whole for that.
     const std::string heavy = MakeClip(folder / "heavy.ts", "-c:v libx264 -c:a mp2 -muxrate 120M", 6);
     const auto file = std::make_shared<CountingFile>(TFSSpec(heavy));
-    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(heavy), 0, {}, file).info.duration), 6, 0.3);
+    EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(heavy), 0, {}, file).info.duration) / 90000, 6, 0.3);
     EXPECT_LT(file->bytesRead, file->GetLength());
     // With a picture a second, those that are coded out of order go back by seconds.
     const std::string slow = MakeClip(folder / "slow.ts", "-c:v libx264 -c:a mp2", 20, "320x240", "1");
-    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(slow)).info.duration), 20, 0.1);
+    EXPECT_NEAR(MeasureSeconds(slow), 20, 0.1);
 }
 
 TEST(MPEGAnalysis, AJoinedFilmThatRepeatsTimesIsNoFaster) {
@@ -396,7 +396,7 @@ TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
     // Two recordings in one file, the second one from an hour later.
     RunFFmpeg("-i " + Quoted(path) + " -c copy -output_ts_offset 3600 " + Quoted(folder / "later.ts"));
     RunCommand("cat " + Quoted(folder / "later.ts") + " >> " + Quoted(path));
-    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), 400, 0.5);
+    EXPECT_NEAR(MeasureSeconds(path), 400, 0.5);
 }
 
 /// Slices have the codes of other codecs' headers, and here they come before the first sequence header.
@@ -451,7 +451,7 @@ TEST(MPEGAnalysis, FilmWithPulldownIsNotInterlaced) {
         EXPECT_FALSE(info.video.interlaced) << name;
         EXPECT_NEAR(info.video.frameRate, 29.97, 0.001) << name;
     }
-    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film.m2v")).info.duration), 5, 0.05);
+    EXPECT_NEAR(MeasureSeconds(folder / "film.m2v"), 5, 0.05);
     EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(plain)).info.pulldown, 0);
 }
 

@@ -99,12 +99,12 @@ void CompareWithFFmpeg(const std::string& path, const std::string& source) {
     if (audio) CompareAudio(source, *audio);
 }
 
-struct Clip {
+struct SampleClip {
     const char* name;
     const char* coding;
 };
 
-class RealSamples : public ::testing::TestWithParam<Clip> {};
+class RealSamples : public ::testing::TestWithParam<SampleClip> {};
 
 }  // namespace
 
@@ -171,10 +171,11 @@ TEST(SampleAdapter, MendsCutAACConfigurations) {
 TEST(SampleAdapter, SurvivesDamagedDescriptionsAndSamples) {
     ScratchFolder folder;
     std::mt19937 random(5);
-    for (const Clip& clip :
-         {Clip{"a.mkv", "-c:v libtheora -c:a libvorbis"}, Clip{"b.avi", "-c:v msvideo1 -c:a adpcm_ms"},
-          Clip{"c.mov", "-c:v qtrle -c:a alac"}, Clip{"d.avi", "-c:v rawvideo -pix_fmt pal8 -c:a mp3"},
-          Clip{"e.mp4", "-c:v libx264 -c:a aac"}}) {
+    for (const SampleClip& clip :
+         {SampleClip{"a.mkv", "-c:v libtheora -c:a libvorbis"},
+          SampleClip{"b.avi", "-c:v msvideo1 -c:a adpcm_ms"}, SampleClip{"c.mov", "-c:v qtrle -c:a alac"},
+          SampleClip{"d.avi", "-c:v rawvideo -pix_fmt pal8 -c:a mp3"},
+          SampleClip{"e.mp4", "-c:v libx264 -c:a aac"}}) {
         std::unique_ptr<Movie> movie;
         const std::string path = MakeClip(folder / clip.name, clip.coding, 0.2, "160x120");
         ASSERT_EQ(OpenMovieFromSource(TFSSpec(path.c_str()), movie), noErr);
@@ -213,45 +214,49 @@ TEST(SampleAdapter, SurvivesDamagedDescriptionsAndSamples) {
 INSTANTIATE_TEST_SUITE_P(
     , RealSamples,
     ::testing::Values(  //
-        Clip{"h264-aac.mkv", "-c:v libx264 -bf 2 -c:a aac"},
-        Clip{"mpeg4-mp3.mkv", "-c:v mpeg4 -bf 1 -c:a mp3"},
-        Clip{"theora-vorbis.mkv", "-c:v libtheora -c:a libvorbis"},
-        Clip{"vp8-flac.mkv", "-c:v libvpx -c:a flac"}, Clip{"mpeg2-ac3.mkv", "-c:v mpeg2video -c:a ac3"},
-        Clip{"msmpeg4-pcm.mkv", "-c:v msmpeg4v3 -c:a pcm_s24le"},
-        Clip{"mjpeg-dts.mkv", "-c:v mjpeg -c:a dca -strict -2"},
-        Clip{"raw-float.mkv", "-c:v rawvideo -c:a pcm_f32le"},
-        Clip{"snow-truehd.mkv", "-c:v snow -c:a truehd -strict -2"},
-        Clip{"cinepak-pcm64.mkv", "-c:v cinepak -c:a pcm_s64le"},
-        Clip{"svq1-pcm24.mkv", "-c:v svq1 -c:a pcm_s24le"},
-        Clip{"mpeg4-pcm64.avi", "-c:v mpeg4 -c:a pcm_s64le"},
-        Clip{"xvid-mp3.avi", "-c:v mpeg4 -vtag XVID -c:a mp3"},
-        Clip{"div3-pcm.avi", "-c:v msmpeg4v3 -c:a pcm_s16le"},
-        Clip{"mp42-u8.avi", "-c:v msmpeg4v2 -c:a pcm_u8"}, Clip{"mjpeg-ac3.avi", "-c:v mjpeg -c:a ac3"},
-        Clip{"cinepak-adpcm.avi", "-c:v cinepak -c:a adpcm_ms"},
-        Clip{"bgr24-pcm24.avi", "-c:v bmp -c:a pcm_s24le"},
-        Clip{"raw24-alaw.avi", "-c:v rawvideo -pix_fmt bgr24 -c:a pcm_alaw"},
-        Clip{"raw16-ima.avi", "-c:v rawvideo -pix_fmt rgb555le -c:a adpcm_ima_wav"},
-        Clip{"raw8-mp2.avi", "-c:v rawvideo -pix_fmt pal8 -c:a mp2"},
-        Clip{"i420-float.avi", "-c:v rawvideo -pix_fmt yuv420p -c:a pcm_f32le"},
-        Clip{"msvideo-wma.avi", "-c:v msvideo1 -c:a wmav2"},
-        Clip{"h264-aac.avi", "-c:v libx264 -bf 0 -c:a aac"},
-        Clip{"wmv2-vorbis.avi", "-c:v wmv2 -c:a libvorbis"}, Clip{"ffv1-none.avi", "-c:v ffv1 -an"},
-        Clip{"flv1-speex.flv", "-c:v flv1 -c:a libspeex -ar 16000 -ac 1"},
-        Clip{"flashsv-nelly.flv", "-c:v flashsv -c:a nellymoser -ar 44100 -ac 1"},
-        Clip{"h264-aac.flv", "-c:v libx264 -bf 2 -c:a aac"},
-        Clip{"flashsv2-adpcm.flv", "-c:v flashsv2 -c:a adpcm_swf -ar 44100"},
-        Clip{"svq1-ima4.mov", "-c:v svq1 -c:a adpcm_ima_qt"},
-        Clip{"qtrle-twos.mov", "-c:v qtrle -c:a pcm_s16be"},
-        Clip{"dv-sowt.mov", "-c:v dvvideo -s 720x576 -pix_fmt yuv420p -c:a pcm_s16le"},
-        Clip{"prores-in24.mov", "-c:v prores -c:a pcm_s24le"},
-        Clip{"raw-float.mov", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_f32le"},
-        Clip{"uyvy-alac.mov", "-c:v rawvideo -pix_fmt uyvy422 -c:a alac"},
-        Clip{"gray.mov", "-c:v qtrle -pix_fmt gray -an"},
-        Clip{"colors.mov", "-c:v rawvideo -pix_fmt pal8 -an"},
-        Clip{"png-mulaw.mov", "-c:v png -c:a pcm_mulaw"},
-        Clip{"hevc-ac3.mp4", "-c:v libx265 -x265-params log-level=none -c:a ac3"},
-        Clip{"mpeg4-mp3.mp4", "-c:v mpeg4 -c:a mp3"}, Clip{"h263-aac.3gp", "-c:v h263 -s 176x144 -c:a aac"},
-        Clip{"vp9-opus.mp4", "-c:v libvpx-vp9 -c:a libopus"}),
+        SampleClip{"h264-aac.mkv", "-c:v libx264 -bf 2 -c:a aac"},
+        SampleClip{"mpeg4-mp3.mkv", "-c:v mpeg4 -bf 1 -c:a mp3"},
+        SampleClip{"theora-vorbis.mkv", "-c:v libtheora -c:a libvorbis"},
+        SampleClip{"vp8-flac.mkv", "-c:v libvpx -c:a flac"},
+        SampleClip{"mpeg2-ac3.mkv", "-c:v mpeg2video -c:a ac3"},
+        SampleClip{"msmpeg4-pcm.mkv", "-c:v msmpeg4v3 -c:a pcm_s24le"},
+        SampleClip{"mjpeg-dts.mkv", "-c:v mjpeg -c:a dca -strict -2"},
+        SampleClip{"raw-float.mkv", "-c:v rawvideo -c:a pcm_f32le"},
+        SampleClip{"snow-truehd.mkv", "-c:v snow -c:a truehd -strict -2"},
+        SampleClip{"cinepak-pcm64.mkv", "-c:v cinepak -c:a pcm_s64le"},
+        SampleClip{"svq1-pcm24.mkv", "-c:v svq1 -c:a pcm_s24le"},
+        SampleClip{"mpeg4-pcm64.avi", "-c:v mpeg4 -c:a pcm_s64le"},
+        SampleClip{"xvid-mp3.avi", "-c:v mpeg4 -vtag XVID -c:a mp3"},
+        SampleClip{"div3-pcm.avi", "-c:v msmpeg4v3 -c:a pcm_s16le"},
+        SampleClip{"mp42-u8.avi", "-c:v msmpeg4v2 -c:a pcm_u8"},
+        SampleClip{"mjpeg-ac3.avi", "-c:v mjpeg -c:a ac3"},
+        SampleClip{"cinepak-adpcm.avi", "-c:v cinepak -c:a adpcm_ms"},
+        SampleClip{"bgr24-pcm24.avi", "-c:v bmp -c:a pcm_s24le"},
+        SampleClip{"raw24-alaw.avi", "-c:v rawvideo -pix_fmt bgr24 -c:a pcm_alaw"},
+        SampleClip{"raw16-ima.avi", "-c:v rawvideo -pix_fmt rgb555le -c:a adpcm_ima_wav"},
+        SampleClip{"raw8-mp2.avi", "-c:v rawvideo -pix_fmt pal8 -c:a mp2"},
+        SampleClip{"i420-float.avi", "-c:v rawvideo -pix_fmt yuv420p -c:a pcm_f32le"},
+        SampleClip{"msvideo-wma.avi", "-c:v msvideo1 -c:a wmav2"},
+        SampleClip{"h264-aac.avi", "-c:v libx264 -bf 0 -c:a aac"},
+        SampleClip{"wmv2-vorbis.avi", "-c:v wmv2 -c:a libvorbis"},
+        SampleClip{"ffv1-none.avi", "-c:v ffv1 -an"},
+        SampleClip{"flv1-speex.flv", "-c:v flv1 -c:a libspeex -ar 16000 -ac 1"},
+        SampleClip{"flashsv-nelly.flv", "-c:v flashsv -c:a nellymoser -ar 44100 -ac 1"},
+        SampleClip{"h264-aac.flv", "-c:v libx264 -bf 2 -c:a aac"},
+        SampleClip{"flashsv2-adpcm.flv", "-c:v flashsv2 -c:a adpcm_swf -ar 44100"},
+        SampleClip{"svq1-ima4.mov", "-c:v svq1 -c:a adpcm_ima_qt"},
+        SampleClip{"qtrle-twos.mov", "-c:v qtrle -c:a pcm_s16be"},
+        SampleClip{"dv-sowt.mov", "-c:v dvvideo -s 720x576 -pix_fmt yuv420p -c:a pcm_s16le"},
+        SampleClip{"prores-in24.mov", "-c:v prores -c:a pcm_s24le"},
+        SampleClip{"raw-float.mov", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_f32le"},
+        SampleClip{"uyvy-alac.mov", "-c:v rawvideo -pix_fmt uyvy422 -c:a alac"},
+        SampleClip{"gray.mov", "-c:v qtrle -pix_fmt gray -an"},
+        SampleClip{"colors.mov", "-c:v rawvideo -pix_fmt pal8 -an"},
+        SampleClip{"png-mulaw.mov", "-c:v png -c:a pcm_mulaw"},
+        SampleClip{"hevc-ac3.mp4", "-c:v libx265 -x265-params log-level=none -c:a ac3"},
+        SampleClip{"mpeg4-mp3.mp4", "-c:v mpeg4 -c:a mp3"},
+        SampleClip{"h263-aac.3gp", "-c:v h263 -s 176x144 -c:a aac"},
+        SampleClip{"vp9-opus.mp4", "-c:v libvpx-vp9 -c:a libopus"}),
     [](const auto& info) {
         std::string name = info.param.name;
         for (char& c : name)

@@ -55,13 +55,13 @@ void ExpectSamePictures(const Bytes& stream, size_t count) {
     EXPECT_EQ(ListPictures(DecodeFrames(ReadCodedFrames(path))), expected);
 }
 
-struct Clip {
+struct OrderedClip {
     const char* name;
     const char* source;
     const char* coding;
 };
 
-class PictureOrderOfClips : public testing::TestWithParam<Clip> {};
+class PictureOrderOfClips : public testing::TestWithParam<OrderedClip> {};
 
 TEST_P(PictureOrderOfClips, IsThatOfAnotherDecoder) {
     ScratchFolder scratch;
@@ -77,12 +77,12 @@ TEST_P(PictureOrderOfClips, IsThatOfAnotherDecoder) {
 
 INSTANTIATE_TEST_SUITE_P(
     , PictureOrderOfClips,
-    testing::Values(Clip{"B", "testsrc2=s=176x144", "-c:v mpeg2video -bf 2 -g 9"},
-                    Clip{"MPEG1", "testsrc2=s=176x144", "-c:v mpeg1video -bf 2 -g 9 -f mpeg1video"},
-                    Clip{"Interlaced", "testsrc2=s=176x144:r=50,tinterlace=interleave_top",
-                         "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 9"},
-                    Clip{"BottomFirst", "testsrc2=s=176x144:r=50,tinterlace=interleave_bottom",
-                         "-c:v mpeg2video -flags +ildct+ilme -top 0 -bf 2 -g 9"}),
+    testing::Values(OrderedClip{"B", "testsrc2=s=176x144", "-c:v mpeg2video -bf 2 -g 9"},
+                    OrderedClip{"MPEG1", "testsrc2=s=176x144", "-c:v mpeg1video -bf 2 -g 9 -f mpeg1video"},
+                    OrderedClip{"Interlaced", "testsrc2=s=176x144:r=50,tinterlace=interleave_top",
+                                "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 9"},
+                    OrderedClip{"BottomFirst", "testsrc2=s=176x144:r=50,tinterlace=interleave_bottom",
+                                "-c:v mpeg2video -flags +ildct+ilme -top 0 -bf 2 -g 9"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 /// Frames of an I field and a P field, then of two P fields, with two B fields between them.

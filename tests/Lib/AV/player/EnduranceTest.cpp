@@ -9,7 +9,7 @@
 namespace av {
 namespace {
 
-constexpr int64_t kFrame = 3600;
+constexpr int64_t kPictureTime = 3600;
 constexpr int kFrames = 150;
 
 std::vector<IndexedClip> MakeClips(const ScratchFolder& folder) {
@@ -49,7 +49,7 @@ TEST(Endurance, RandomCommandsLeaveNoStalePictureAndNeverHang) {
                     player->SetPaused(true);
                     break;
                 case 3:
-                    player->SetTime({number * kFrame, number % 4});
+                    player->SetTime({number * kPictureTime, number % 4});
                     break;
                 case 4:
                     player->StepFrame(1);
@@ -68,7 +68,7 @@ TEST(Endurance, RandomCommandsLeaveNoStalePictureAndNeverHang) {
                 default:
                     player->SetPaused(true);
                     if (player->GetRate() < 0) player->SetRate(1);
-                    EXPECT_EQ(player.Seek(number * kFrame), number) << history;
+                    EXPECT_EQ(player.Seek(number * kPictureTime), number) << history;
                     platform::RunMainLoopSlice(0.005);
                     EXPECT_EQ(player.screen->GetLast(), number) << history;
             }
@@ -78,7 +78,7 @@ TEST(Endurance, RandomCommandsLeaveNoStalePictureAndNeverHang) {
         }
         // Every picture carried its own time, the last one also that of the audio behind it.
         for (const RecordingScreen::Picture& picture : player.screen->GetPictures()) {
-            ASSERT_EQ(std::min<int64_t>(picture.cts / kFrame, kFrames - 1), picture.number) << history;
+            ASSERT_EQ(std::min<int64_t>(picture.cts / kPictureTime, kFrames - 1), picture.number) << history;
         }
     }
     std::cout << commands << " commands\n";
@@ -91,7 +91,7 @@ TEST(Endurance, AHundredPlayersLeaveNothingBehind) {
     const auto open = [&](int times) {
         for (int i = 0; i < times; ++i) {
             PlayerRig player(clips[size_t(i) % clips.size()]);
-            if (i % 4 != 3) player.Seek(i % kFrames * kFrame);
+            if (i % 4 != 3) player.Seek(i % kFrames * kPictureTime);
             player->SetPaused(i % 2);
             platform::RunMainLoopSlice(0.001);
             if (i % 3 == 0) player.CloseInBackground();
