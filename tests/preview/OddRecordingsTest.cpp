@@ -469,6 +469,7 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
     const Shown converted = Convert(path);
     EXPECT_GE(converted.pictures.size(), oddity.pictures);
     EXPECT_GE(converted.sound, kFrames / 25.0 - 0.5);
+    EXPECT_TRUE(std::ranges::is_sorted(converted.pictures, {}, &std::pair<int, int>::second));
     if (oddity.isWhole) {
         for (int i = 0; i < kFrames; ++i) ASSERT_EQ(converted.pictures.at(size_t(i)), std::pair(i, i));
         for (const double beep : converted.beeps) EXPECT_NEAR(beep, std::round(beep), 0.1);
@@ -789,6 +790,15 @@ INSTANTIATE_TEST_SUITE_P(
                .coding = "-c:v mpeg1video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2",
                .changeBytes = SetStandardAspect,
                .extension = "mpg"},
+        Oddity{.name = "clipsOfACameraOfWhichOneIsSilent",  // each counts from the same time
+               .coding = kMPEG2,
+               .changeBytes =
+                   [](std::vector<uint8_t>& bytes) {
+                       Append("-c:v mpeg2video -g 12 -bf 2 -q:v 8 -an")(bytes);
+                       Append(kMPEG2)(bytes);
+                   },
+               .difference = "it plays nothing where the film has silence",
+               .pictures = 3 * kFrames},
         Oddity{.name = "mpeg2FollowsH264",
                .coding = kH264,
                .changeBytes = Append(kMPEG2),

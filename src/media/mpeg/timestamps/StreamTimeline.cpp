@@ -205,10 +205,10 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const SourceClock& clock) cons
 bool StreamTimeline::Join(const SourceClock& clock) {
     const Starts starts = FindStarts(clock);
     const int64_t same = stretches_.back().offset;
-    const auto [offset, isSure] = ChooseOffset(starts);
+    const int64_t offset = ChooseOffset(starts);
     const bool areAllHere =
         std::ranges::all_of(streams_, [&](const auto& stream) { return starts.contains(stream.first); });
-    if (!isSure && !areAllHere && !HasWaited(clock)) return false;
+    if (!areAllHere && !HasWaited(clock)) return false;
     for (size_t i = 0; i < units_.size(); ++i) {
         const auto start = starts.find(units_[i].streamID);
         if (start != starts.end() && i >= start->second && units_[i].clock.breaks < clock.breaks)
@@ -242,34 +242,36 @@ std::optional<int64_t> StreamTimeline::FindRepeated(const Unit& start) const {
 
 /// Pictures go on evenly, though the last sound may have been a moment longer. A receiver that has connected
 /// once more may repeat the last moment of all streams.
-StreamTimeline::Choice StreamTimeline::ChooseOffset(const Starts& starts) const {
+int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
     constexpr int64_t kMoment = kTicksPerSecond / 10;
     const int64_t same = stretches_.back().offset;
     std::optional<int64_t> most, pictures;
     const Unit* first = nullptr;
-    bool isRepeated = true;
+    bool isRepeated = true, goesOn = false;
     for (const auto& [id, place] : starts) {
         if (!streams_.contains(id)) continue;
         const Unit& start = units_[place];
         const int64_t own = FindEnd(place) - start.timestamp, offset = Unwrap(own, most.value_or(own));
-        if (std::abs(Unwrap(own, same) - same) <= kRounding) return {same, true};
+        goesOn |= std::abs(Unwrap(own, same) - same) <= kRounding;
         isRepeated &= FindRepeated(start).has_value();
         most = std::max(most.value_or(offset), offset);
         if (start.kind == Unit::Kind::kPictures) pictures = offset;
         if (!first) first = &start;
     }
+    // One that has paused may only seem to go on: clips of a camera all count from the same time.
+    if (goesOn && Unwrap(*most, same) - same <= kMoment) return same;
     if (!first) {  // other streams than before
-        if (starts.empty()) return {same, false};
+        if (starts.empty()) return same;
         first = &units_[starts.begin()->second];
         const int64_t time = Unwrap(first->timestamp + same, latest_);
         // Where reading begins, its time was told.
-        if (streams_.empty() && std::abs(time - latest_) <= kMostAhead) return {same, true};
+        if (streams_.empty() && std::abs(time - latest_) <= kMostAhead) return same;
         most = latest_ - first->timestamp;
     } else if (isRepeated) {
-        return {*FindRepeated(*first) - first->timestamp, false};
+        return *FindRepeated(*first) - first->timestamp;
     }
     if (pictures && *most - *pictures <= kMoment) most = pictures;
-    if (!hole_) return {*most, false};
+    if (!hole_) return *most;
     const int64_t time = hole_->pieceStart + GetTimeInPiece(first->timestamp, hole_->timeInPiece);
-    return {std::max(*most, time - first->timestamp), false};
+    return std::max(*most, time - first->timestamp);
 }

@@ -92,11 +92,7 @@ private:
     bool Join(const SourceClock& clock);
     int64_t FindEnd(size_t place) const;
     std::optional<int64_t> FindRepeated(const Unit& start) const;
-    struct Choice {
-        int64_t offset;
-        bool isSure;  // whatever the other streams tell
-    };
-    Choice ChooseOffset(const Starts& starts) const;
+    int64_t ChooseOffset(const Starts& starts) const;
 
     std::deque<Unit> units_;
     bool isFinished_ = false;
