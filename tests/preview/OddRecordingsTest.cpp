@@ -205,7 +205,9 @@ TSPacket MakeTable(int pid, ByteWriter section) {
 }
 
 /// As receivers store it that keep the table of the whole multiplex: its other programs aren't there.
-Stream MakeChannel(Stream stream, int program, int shift) {
+Stream MakeChannel(const Stream& film, int program, int shift, bool hasOwnClockPackets = false) {
+    constexpr int kClockPID = 0x1F0;
+    const int clockPID = hasOwnClockPackets ? kClockPID : 0x100 + shift;
     ByteWriter programs, streams;
     for (int i = 0; i < 8; ++i)
         programs.BE16(uint32_t(program + i)).BE16(uint32_t(0xE000 | (0x1000 + shift + i)));
@@ -220,23 +222,35 @@ Stream MakeChannel(Stream stream, int program, int shift) {
     };
     const TSPacket association = MakeTable(0, begin(0, programs.GetSize(), 1).Bytes(programs.Get()));
     const TSPacket map = MakeTable(0x1000 + shift, begin(2, streams.GetSize() + 4, program)
-                                                       .BE16(uint32_t(0xE100 + shift))
+                                                       .BE16(uint32_t(0xE000 | clockPID))
                                                        .BE16(0xF000)
                                                        .Bytes(streams.Get()));
-    for (TSPacket& packet : stream) {
+    Stream stream;
+    for (TSPacket packet : film) {
         const int pid = packet.Ref().GetPID();
+        if (hasOwnClockPackets && av::TSPacketGetPCR(packet.Ref()) >= 0) {
+            TSPacket& clock = stream.emplace_back();
+            clock.fill(0xFF);
+            std::ranges::copy(std::array<uint8_t, 6>{0x47, kClockPID >> 8, kClockPID & 0xFF, 0x20, 183, 0x10},
+                              clock.begin());
+            std::copy_n(packet.begin() + 6, 6, clock.begin() + 6);
+            packet[5] &= 0xEF;
+        }
         if (pid == 0) packet = association;
         if (pid == 0x1000) packet = map;
         if (pid == 0x100 || pid == 0x101) packet[2] = uint8_t(pid + shift);
+        stream.push_back(packet);
     }
     Renumber(stream);
     return stream;
 }
 
-void JoinChannels(Stream& stream) {
-    const Stream second = MakeChannel(stream, 40, 0x20);
-    stream = MakeChannel(stream, 1, 0);
-    stream.insert(stream.end(), second.begin(), second.end());
+auto JoinChannels(bool hasSecondOwnClockPackets) {
+    return [=](Stream& stream) {
+        const Stream second = MakeChannel(stream, 40, 0x20, hasSecondOwnClockPackets);
+        stream = MakeChannel(stream, 1, 0);
+        stream.insert(stream.end(), second.begin(), second.end());
+    };
 }
 
 // What the standard allows, and our own engine refuses
@@ -488,7 +502,7 @@ TEST(JoinedChannels, ShowThePicturesThatAreSoughtInEither) {
     const SoundDevices noDevices("");
     const std::string path = MakeNumberedClip(folder / "a.ts", kOneGroup, kSeconds, "25", "320x240");
     std::vector<uint8_t> bytes = ReadWholeFile(path);
-    ChangePackets(bytes, JoinChannels);
+    ChangePackets(bytes, JoinChannels(false));
     WriteWholeFile(path, bytes);
     const IndexedClip clip(path);
     for (const bool isJointKnown : {true, false}) {
@@ -783,7 +797,11 @@ INSTANTIATE_TEST_SUITE_P(
                                       [](int number, int64_t stamp) {
                                           return number % 7 == 3 ? stamp + (int64_t(number) << 25) : stamp;
                                       })},
-        Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},
+        Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels(false)},
+        Oddity{.name = "anotherChannelFollowsWhoseClockHasItsOwnPackets",
+               .coding = kMPEG2,
+               .change = JoinChannels(true),
+               .pictures = 2 * kFrames},
         Oddity{.name = "aReservedAspectRatio", .coding = kMPEG2, .changeBytes = SetReservedAspect},
         Oddity{.name = "highProfile", .coding = kMPEG2, .changeBytes = SetHighProfile},
         Oddity{.name = "mpeg1WithAnAspectOfMPEG2",

@@ -340,8 +340,8 @@ void AVPIDFilter::ReadStart() {
 
 void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vector<AVFeedPacket>& records) {
     const int pid = packet.GetPID();
-    const bool tellsClock =
-        repair_.TellsClock(pid) || std::ranges::count(current_, pid, &AVStreamPIDEntry::pid);
+    const bool tellsClock = repair_.TellsClock(pid) || pid == follower_.GetClockPID() ||
+                            std::ranges::count(current_, pid, &AVStreamPIDEntry::pid);
     if (tellsClock && clock_.Note(packet)) router_.NoteClock(clock_.Get().time);
     for (AVStreamSlot slot : kDeliveredSlots) {
         if (current_[slot].pid != pid) continue;
