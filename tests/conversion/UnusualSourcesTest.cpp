@@ -263,6 +263,8 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "-enc_time_base:v 1/25 -c:v mpeg2video in.ts"},
     {"SlideShowWhoseMusicComesFirst",
      "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=35 -f lavfi -i sine=d=34 -c:v libx264 in.ts"},
+    {"SlideShowOfLongSlidesWhoseMusicComesFirst",
+     "ff -f lavfi -i testsrc2=s=176x144:r=1/12:d=36 -f lavfi -i sine=d=35 -c:v libx264 in.ts"},
     {"JoinedTransportStreamsWhoseSoundComesFirst",
      "s=\"-f lavfi -i aevalsrc='sin(2000*t)*(lt(t,2)+gt(t,2.5))/5:d=3:s=48000'\"; "
      "ff $V -itsoffset -1.5 $s -c:v libx264 a.ts; cat a.ts a.ts >in.ts; "

@@ -247,20 +247,26 @@ int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
     const int64_t same = stretches_.back().offset;
     std::optional<int64_t> most, pictures;
     const Unit* first = nullptr;
-    bool isRepeated = true, goesOn = false;
+    bool isRepeated = true, goesOn = false, isAmongOthers = true;
     for (const auto& [id, place] : starts) {
         if (!streams_.contains(id)) continue;
         const Unit& start = units_[place];
-        const int64_t own = FindEnd(place) - start.timestamp, offset = Unwrap(own, most.value_or(own));
+        const int64_t end = FindEnd(place), own = end - start.timestamp,
+                      offset = Unwrap(own, most.value_or(own));
         goesOn |= std::abs(Unwrap(own, same) - same) <= kRounding;
         isRepeated &= FindRepeated(start).has_value();
+        const int64_t time = Unwrap(start.timestamp + same, end);
+        isAmongOthers &= time >= end && std::ranges::any_of(streams_, [&](const auto& stream) {
+                             return time <= int64_t(stream.second.end);
+                         });
         most = std::max(most.value_or(offset), offset);
         if (start.kind == Unit::Kind::kPictures) pictures = offset;
         if (!first) first = &start;
     }
     // One that has paused may only seem to go on: clips of a camera all count from the same time.
     if (goesOn && Unwrap(*most, same) - same <= kMoment) return same;
-    if (!first) {  // other streams than before
+    if (first && isAmongOthers) return same;  // slides may be written behind all of the sound
+    if (!first) {                             // other streams than before
         if (starts.empty()) return same;
         first = &units_[starts.begin()->second];
         const int64_t time = Unwrap(first->timestamp + same, latest_);
