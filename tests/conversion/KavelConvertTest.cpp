@@ -664,15 +664,20 @@ END
         mkdir out; dbus-run-session -- )sh" + kPython +
                                                   R"sh( desktop.py 2>/dev/null
         export DBUS_SESSION_BUS_ADDRESS=unix:path=$PWD/deaf
-        )sh" + kPython + R"sh( -c 'import socket, subprocess
+        )sh" + kPython + R"sh( -c 'import socket, subprocess, threading
+def convert(): print(subprocess.call("kavel-convert --replace a.avi >&2", shell=True, timeout=60))
 bus, first = socket.socket(socket.AF_UNIX), socket.socket(socket.AF_UNIX)
 bus.bind("deaf"); bus.listen(0); first.connect("deaf")  # the next one has to wait
-print(subprocess.call("kavel-convert --replace a.avi >&2", shell=True, timeout=60))')sh");
+convert()
+calls = [bus.accept()]
+threading.Thread(target=lambda: calls.append(bus.accept()) or calls[1][0].send(b"OK \r\nhalf"), daemon=True).start()
+convert()')sh");
     EXPECT_EQ(outcome.output,
               "Inhibit Kavel 0 Kavel is converting a film 4\n"
               "Inhibit Kavel Kavel is converting a film\n" +
-                  (folder / "out/a.mp4") + "\nUninhibit 24\nUnInhibit 39\n0\n");
-    EXPECT_EQ(outcome.errors, (folder / "a.mp4") + "\n") << "nothing is said of desktops";
+                  (folder / "out/a.mp4") + "\nUninhibit 24\nUnInhibit 39\n0\n0\n");
+    const std::string result = (folder / "a.mp4") + "\n";
+    EXPECT_EQ(outcome.errors, result + result) << "nothing is said of desktops";
 }
 
 TEST(KavelConvert, ABatchOutlivesWhatItPrintsTo) {
@@ -696,9 +701,11 @@ TEST(KavelConvert, ItsLogTellsWhyFilmsAreRefused) {
         seq 999 >text.avi; echo >letter.pdf; printf x >$'red\e[31m\xc2\x9b.mp4'
         KAVEL_LOG=1 kavel-convert *.*)sh");
     for (const char* line :
-         {"vp9.webm: refused as a movie file, kErrNoUsableStream, codec VP9 : .*copy the same pictures",
-          "sound.mp4: no track with pictures\n", "sound.mp4: refused as a movie file, kErrNoUsableStream: ",
-          "cut.mp4: refused as a movie file, kErrNoUsableStream, no moov: ", "text.avi: no known container\n",
-          "letter.pdf: refused by its name: ", "red\\?.31m\\?\\.mp4: refused as "})
+         {"vp9.webm: refused as a movie file, kErrNoUsableStream, codec 'VP9 ', no codec .*copy the same "
+          "pictures",
+          "sound.mp4: refused as a movie file, kErrNoUsableStream, no track with pictures: ",
+          "cut.mp4: refused as a movie file, kErrNoUsableStream, no moov: ",
+          "text.avi: refused .* no known container: ", "letter.pdf: refused by its name: ",
+          "red\\?.31m\\?\\.mp4: refused as "})
         EXPECT_THAT(outcome.errors, testing::ContainsRegex(line));
 }

@@ -90,7 +90,8 @@ AwakeLock::~AwakeLock() {
     heard.resize(size_t(std::max<ssize_t>(recv(bus_.Get(), heard.data(), heard.size(), 0), 0)));
     const size_t welcome = heard.find("OK ");
     if (welcome == heard.npos) return;
-    for (size_t place = heard.find("\r\n", welcome) + 2; place < heard.size();) {
+    constexpr size_t kShortest = 16;  // of messages; the last may still be on its way
+    for (size_t place = heard.find("\r\n", welcome) + 2; place + kShortest <= heard.size();) {
         auto* const bytes = reinterpret_cast<guchar*>(&heard[place]);
         const gssize size = g_dbus_message_bytes_needed(bytes, heard.size() - place, nullptr);
         if (size <= 0 || size_t(size) > heard.size() - place) break;
