@@ -234,7 +234,10 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
 
     desktop.Launch();
     desktop.Find("list", "Films");
-    EXPECT_EQ(desktop.Launch(film).WaitForEnd(), 0);  // hands it to the running window
+    EXPECT_EQ(desktop.Launch("unplugged/gone.mp4").WaitForEnd(), 0);  // hands it to the running window
+    desktop.Find("label", "“gone.mp4” could not be opened");
+    Press("OK");
+    EXPECT_EQ(desktop.Launch(film).WaitForEnd(), 0);
     ExpectRows({"film"});
     desktop.Keys("Return");
     desktop.Find("label", "The result is in “Videos”.");

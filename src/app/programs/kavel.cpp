@@ -4,6 +4,7 @@
 #include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
+#include "core/files/UnseenLocation.h"
 #include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
 
@@ -50,8 +51,8 @@ int main(int count, char** arguments) {
                          GetText(texts::kWindowUsage).GetUTF8CString().c_str());
             return wasAsked ? 0 : 2;
         }
-        documents.emplace_back(argument.starts_with("file:") ? argument
-                                                             : std::filesystem::absolute(argument).string());
+        documents.push_back(LocateUnseen(
+            argument.starts_with("file:") ? argument : std::filesystem::absolute(argument).string()));
     }
     int status = 1;
     CatchAndReport("main", [&] { status = Run(documents); });

@@ -169,7 +169,7 @@ std::function<PropertyValue()> KavelScripting::WithWindow(WindowProperty propert
 OSStatus KavelScripting::OpenDocuments(const Arguments& arguments) {
     std::vector<TFSSpec> documents;
     for (const PropertyValue& file : *arguments[0].As<PropertyArray>()) {
-        if (!documents.emplace_back(Text(file)).IsValid()) return kErrBadParameter;
+        if (!documents.emplace_back(LocateUnseen(Text(file))).IsValid()) return kErrBadParameter;
     }
     application_.OpenDocuments(documents);
     if (KavelMainWindow* const window = application_.GetMainWindow()) window->Select();
