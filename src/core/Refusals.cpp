@@ -2,6 +2,8 @@
 
 #include "platform/base/Log.h"
 
+#include <utility>
+
 std::string GetStatusName(OSStatus status) {
     switch (status) {
 #define NAME(status) \
@@ -46,7 +48,14 @@ std::string GetStatusName(OSStatus status) {
     }
 }
 
+static thread_local std::string missing;
+
 OSStatus Missing(const char* what, OSStatus status) {
     platform::Log("no ", what);
+    missing = what;
     return status;
+}
+
+std::string TakeMissing() {
+    return std::exchange(missing, {});
 }

@@ -10,3 +10,5 @@ std::string GetStatusName(OSStatus status);
 
 /// For readers that give up on a source: logs what they missed in it, such as "moov", and answers the status.
 OSStatus Missing(const char* what, OSStatus status = kErrNoUsableStream);
+/// What this thread's readers have missed last since it was asked; empty for nothing.
+std::string TakeMissing();

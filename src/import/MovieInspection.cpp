@@ -328,7 +328,7 @@ OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequir
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         const Track& track = movie.GetTrack(i);
         if (!track.HasMedia()) continue;
-        if (track.GetMedia().GetType() == FourCC("strm")) return kErrNoUsableStream;
+        if (track.GetMedia().GetType() == FourCC("strm")) return Missing("samples but those of a server");
         inspection.Look(track);
     }
     if (!inspection.HasVideo()) return videoRequired ? Missing("track with pictures") : noErr;

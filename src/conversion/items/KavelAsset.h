@@ -58,6 +58,8 @@ public:
                            const CFileRangeList& ranges = {}, bool fromCameraVolume = false,
                            std::shared_ptr<CBigFile> openFile = nullptr);
     OSStatus GetAnalysisStatus() const { return analysisStatus_.load(std::memory_order_acquire); }
+    /// What the analysis missed in the source, for the developers' log.
+    const std::string& GetMissing() const { return missing_; }
 
     const TFSSpec& GetSourceSpec() const { return source_; }
     const std::shared_ptr<CBigFile>& GetOpenFile() const { return openFile_; }
@@ -253,6 +255,7 @@ private:
     std::shared_ptr<CBigFile> openFile_;
     CFileRangeList fileRanges_;
     std::atomic<OSStatus> analysisStatus_ = kErrNotHandled;
+    std::string missing_;
     SourceKind sourceKind_ = kNotAnalysed;
     SourceSetKind sourceSetKind_ = kSingleFile;
     bool isRecording_ = false;

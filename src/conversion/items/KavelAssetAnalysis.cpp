@@ -134,10 +134,12 @@ OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram
     fromCameraVolume_ = fromCameraVolume;
     openFile_ = std::move(openFile);
     const platform::LogSubject subject(source.GetNameBytes());
+    TakeMissing();  // in another source
     OSStatus status = noErr;
     const platform::FileWatch watch;  // passes over bad places; the conversion tells of them
     if (const OSStatus thrown = CatchStatus("analysis", [&] { status = Analyze(); })) status = thrown;
     if (status == kErrNoUsableStream && !watch.GetUnreadableFiles().empty()) status = kErrRead;
+    missing_ = TakeMissing();
     previewTime_ = movieInfo_.duration * 0.5 < 2 ? 0 : 2;
     KavelAssetPreviewGenerator::GetInstance().AddBackground(this);
     analysisStatus_.store(status, std::memory_order_release);
@@ -158,7 +160,7 @@ OSStatus KavelAsset::Analyze() {
     if (!openFile_) {
         CBigFile file(source_);
         file.OpenDataFork();
-        if (IsImageOfUDFDisc(file)) return kErrNoUsableStream;
+        if (IsImageOfUDFDisc(file)) return Missing("reader for images of UDF discs");
     }
     sourceIdentity_ = MakeFileIdentity(source_);
     const int32_t askedTitleOrProgram = titleOrProgram_;
@@ -215,7 +217,7 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
     const OSType codec = analysis.info.video.codec;
     if (codec != FourCC("WVC1") && codec != FourCC("h264") && codec != FourCC("mp4v") &&
         codec != FourCC("mpv ")) {
-        return Missing("stream with pictures");
+        return Missing("stream with pictures that can be read");
     }
     mpegInfo_ = std::move(analysis.info);
     programs_ = std::move(analysis.programs);

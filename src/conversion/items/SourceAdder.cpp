@@ -16,6 +16,7 @@
 #include "media/sources/SourceNames.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/FileWatch.h"
+#include "platform/base/Log.h"
 #include "platform/base/MainLoop.h"
 #include "platform/base/ReadCancellation.h"
 
@@ -52,6 +53,7 @@ namespace {
 
 // A look at a source passes over its disk's bad places; the conversion tells of them.
 auto ProbeSource(const TFSSpec& source) {
+    const platform::LogSubject subject(source.GetNameBytes());
     const platform::FileWatch watch;
     return ProbeMPEGSource(source);
 }
@@ -540,10 +542,14 @@ void SourceAdder::NoteMissedTitle(const TFSSpec& titles, const TFSSpec& missed) 
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
     SourceNotAdded entry = ExplainFailure(source, status, item);
     if (entry.reason == SourceNotAdded::kUnrecognised) {
-        if (RunOnDisk([source] { return ProbeASFFile(source); }))
+        const auto [isASF, lacksHeader] = RunOnDisk([source] {
+            const platform::LogSubject subject(source.GetNameBytes());
+            return std::pair(ProbeASFFile(source), ProbeHeaderlessQuickTimeFile(source));
+        });
+        if (isASF)
             entry.reason = SourceNotAdded::kNeedsASF;
-        else if (RunOnDisk([source] { return ProbeHeaderlessQuickTimeFile(source); }))
-            entry.reason = SourceNotAdded::kIncomplete;
+        else if (lacksHeader)
+            entry.reason = SourceNotAdded::kIncomplete, entry.missing = "moov";
     }
     notAdded_.push_back(std::move(entry));
 }

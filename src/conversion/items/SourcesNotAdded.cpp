@@ -154,7 +154,7 @@ static SourceNotAdded FindReason(const TFSSpec& source, OSStatus status, const K
 
 SourceNotAdded ExplainFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
     SourceNotAdded entry = FindReason(source, status, item);
-    if (item) entry.kind = item->GetSourceKind();
+    if (item) entry.kind = item->GetSourceKind(), entry.missing = item->GetMissing();
     return entry;
 }
 
@@ -168,10 +168,11 @@ void LogNotAdded(const std::vector<SourceNotAdded>& notAdded) {
         // Pictures and documents, say.
         const bool isByName = entry.reason == kUnrecognised && entry.status == noErr;
         std::string codecs;
-        for (const OSType codec : entry.codecs) codecs += ", codec " + GetFourCCText(codec);
+        for (const OSType codec : entry.codecs) codecs += ", codec '" + GetFourCCText(codec) + "'";
         platform::Log(isLeftOut ? "refused" : "told of", isByName ? " by its name" : kKinds[entry.kind],
                       entry.status == noErr ? "" : ", " + GetStatusName(entry.status), codecs,
-                      entry.reason == kIncomplete ? ", no moov: " : ": ", Describe(entry).GetUTF8CString());
+                      entry.missing.empty() ? "" : ", no " + entry.missing, ": ",
+                      Describe(entry).GetUTF8CString());
     }
 }
 

@@ -31,6 +31,7 @@ struct SourceNotAdded {
     std::vector<OSType> codecs = {};
     int titles = 0;
     KavelAsset::SourceKind kind = KavelAsset::kNotAnalysed;  // what it was taken for
+    std::string missing = {};                                // in it, where a reader has given up
 };
 
 /// A message for the person, and what explains it.

@@ -113,7 +113,7 @@ int64_t AVIFile::MeasureHeaderList() {
 
 OSStatus AVIFile::ReadStreams() {
     OSStatus status = ReadHeaderList();
-    if (status != noErr) return status;
+    if (status != noErr) return status == kErrNoUsableStream ? Missing("whole AVI header") : status;
     if (!video_ && audio_.empty() && !dv_) return Missing("streams in the AVI header");
     status = ReadTopLevel();
     if (status != noErr) return status;
