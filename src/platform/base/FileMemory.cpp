@@ -37,9 +37,10 @@ std::shared_ptr<const OpenFile> FileMemory::FindFile(const std::string& path) {
 
 void FileMemory::AddFile(const std::string& path, std::shared_ptr<const OpenFile> file) {
     constexpr size_t kMostOpen = 16;  // discs have thousands
+    decltype(files_) former;          // closed without the lock, since a disk may hold that for ever
     const std::lock_guard lock(mutex_);
-    if (files_.size() >= kMostOpen) files_.clear();
-    files_.insert_or_assign(path, std::move(file));
+    if (files_.size() >= kMostOpen) former.swap(files_);
+    files_[path].swap(file);
 }
 
 }  // namespace platform

@@ -1,3 +1,4 @@
+#include "platform/base/FileMemory.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/Files.h"
 #include "support/FaultyDisk.h"
@@ -9,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <future>
 #include <span>
 
 TEST(InputFile, TriesOnceMoreButNotForEver) {
@@ -99,6 +101,18 @@ TEST(InputFile, TellsAWornDiscFromOneThatIsGone) {
     ASSERT_EQ(file.Open(folder / "file"), 0);
     EXPECT_EQ(file.ReadAt(found.data(), kSize, 0, read), 0) << "of the film's last part nothing may be left";
     SetBadPlace(-1);
+}
+
+TEST(FileMemory, ClosesFilesWithoutHoldingOtherThreads) {
+    platform::FileMemory memory;
+    int closed = 0;
+    const auto close = [&](const platform::OpenFile*) {
+        ++closed;
+        std::async(std::launch::async, [&] { memory.FindLook("", false); }).get();
+    };
+    for (int i = 0; i < 20; ++i)
+        memory.AddFile(std::to_string(i), {static_cast<const platform::OpenFile*>(nullptr), close});
+    EXPECT_EQ(closed, 16);
 }
 
 TEST(OutputFile, DeletesOldFilesThatNobodyWritesAnyMore) {
