@@ -377,7 +377,13 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
         return;
     }
-    if (program && program->isScrambled) return NoteFailure(source, kErrSourceProtected, nullptr);
+    if (program && program->isScrambled) {
+        notAdded_.push_back({.source = source,
+                             .reason = SourceNotAdded::kRefused,
+                             .status = kErrSourceProtected,
+                             .kind = KavelAsset::kProgramStream});
+        return;
+    }
     if (IsStillImageFileName(source) || IsAudioOnlyFileName(source) || IsNonMediaFileName(source)) {
         notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
         return;
