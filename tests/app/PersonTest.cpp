@@ -438,7 +438,7 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_EQ(desktop.AddFile("film.mp4"), "-50");
     EXPECT_EQ(desktop.AddFile(film, out, "None"), "-50");
     EXPECT_EQ(desktop.AddFile(film, desktop / "gone"), "-50");
-    EXPECT_EQ(desktop.AddFile(film, film), "-50");
+    EXPECT_EQ(desktop.AddFile(film, desktop / "gone/film.mp4"), "-50");
     EXPECT_EQ(
         desktop.Call("AddFile", "string:" + Quoted(film) + " string: string:Cust string:gone boolean:false"),
         "-50");
@@ -447,18 +447,19 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_EQ(desktop.AddFile("file://" + films, out, "PspH"), "0");
     EXPECT_EQ(desktop.AddFile(desktop / "notes.txt", "", "H720"),
               "-208");  // and the row before keeps its format
+    EXPECT_EQ(desktop.AddFile(film, out + "/By another name.mp4", "PspH"), "0");
     EXPECT_EQ(desktop.AddFile(MakeEndlessFilm(), out, "H720"), "0");
     EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "0");
     for (const std::string& refused :
          {desktop.Call("StartEncoding", "boolean:true"), desktop.Call("ClearList"), desktop.AddFile(film),
           desktop.Call("Quit")})
         EXPECT_EQ(refused, "-47");
-    desktop.Find("label", "Converting: 00:50:06 in all");
+    desktop.Find("label", "Converting: 00:50:08 in all");
     EXPECT_EQ(desktop.Call("StopEncoding"), "0");
     ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
     EXPECT_EQ(desktop.Get("LastError"), "-128");
     EXPECT_EQ(GetEncoder(out + "/film.mp4"), "thorough") << "the menu's choice is the person's";
-    for (const char* name : {"/film.mp4", "/more.mp4"}) {
+    for (const char* name : {"/film.mp4", "/more.mp4", "/By another name.mp4"}) {
         EXPECT_NEAR(GetDuration(out + name), 2, 0.1);
         EXPECT_EQ(Probe(out + name, "-select_streams V -show_streams").at(0).at("profile"), "Main");
     }

@@ -5,6 +5,7 @@
 #include "core/AppPreferences.h"
 #include "core/Errors.h"
 #include "core/files/UnseenLocation.h"
+#include "media/sources/SourceNames.h"
 #include "platform/base/FileCalls.h"
 #include "ui/core/Utilities.h"
 
@@ -36,17 +37,18 @@ std::optional<int32_t> FindPreset(const std::string& text, const TCFString& cust
 
 OSStatus AddFile(KavelMainWindow& window, const PropertyArray& arguments) {
     if (!window.IsFreeForRequests()) return kErrBusy;
-    const TFSSpec file(Text(arguments[0])), folder(Text(arguments[1]));
+    const TFSSpec file(Text(arguments[0])), output(Text(arguments[1]));
     const std::optional<int32_t> preset = FindPreset(Text(arguments[2]), Text(arguments[3]));
-    const bool hasFolder = !Text(arguments[1]).empty();
+    const bool hasOutput = !Text(arguments[1]).empty();
     if (!file.IsValid() || !preset) return kErrBadParameter;
-    // The film would go somewhere else.
-    if (hasFolder && !(folder.MayBeFolder() && folder.IsWritable())) return kErrBadParameter;
+    // A folder that isn't there would pass for the result's name.
+    const bool isPlace = output.Exists() || IsMovieFileName(output);
+    if (hasOutput && !(isPlace && output.IsWritable())) return kErrBadParameter;
     const int firstRow = window.GetItemCount() + 1;
     const OSStatus status = window.AddFiles({file}, -1, false);
     for (int row = firstRow; row <= window.GetItemCount(); ++row) {
         window.SetItemPreset(row, *preset);
-        if (hasFolder) window.SetItemOutput(row, folder, *arguments[4].As<bool>());
+        if (hasOutput) window.SetItemOutput(row, output, *arguments[4].As<bool>());
     }
     return status;
 }
