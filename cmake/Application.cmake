@@ -8,8 +8,8 @@ find_package(Threads REQUIRED)
 find_package(Qt6 REQUIRED COMPONENTS Core Gui Widgets DBus)
 set(OpenGL_GL_PREFERENCE GLVND)
 find_package(OpenGL REQUIRED)
-pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
-  libavformat libavcodec libavfilter libswscale libswresample libavutil)
+pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET libavformat libavcodec libswscale libswresample libavutil)
+pkg_check_modules(FFMPEG_FILTERS REQUIRED libavfilter)  # loaded at run time
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
   icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 gio-2.0 libudev alsa)
 

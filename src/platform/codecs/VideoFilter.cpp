@@ -1,5 +1,6 @@
 #include "platform/codecs/VideoFilter.h"
 
+#include "platform/base/ApplicationFolder.h"
 #include "platform/codecs/FFmpegFrame.h"
 
 extern "C" {
@@ -19,6 +20,36 @@ struct Filter {
     std::string options = {};
 };
 
+/// Loaded with the first film that needs a filter: it brings 30 other libraries, which take as long to load
+/// as the rest of the program.
+class FilterLibrary {
+    template <class Function>
+    static Function* Find(const char* name) {
+        void* const function =
+            FindLibraryFunction("libavfilter.so." + std::to_string(LIBAVFILTER_VERSION_MAJOR), name);
+        if (!function) throw std::runtime_error(std::string("no ") + name);
+        return reinterpret_cast<Function*>(function);
+    }
+
+public:
+    static const FilterLibrary& Get() {
+        static const FilterLibrary library;
+        return library;
+    }
+
+#define FUNCTION(name) decltype(::name)* const name = Find<decltype(::name)>(#name)
+    FUNCTION(av_buffersink_get_frame);
+    FUNCTION(av_buffersink_get_time_base);
+    FUNCTION(av_buffersrc_add_frame);
+    FUNCTION(avfilter_get_by_name);
+    FUNCTION(avfilter_graph_alloc);
+    FUNCTION(avfilter_graph_config);
+    FUNCTION(avfilter_graph_create_filter);
+    FUNCTION(avfilter_graph_free);
+    FUNCTION(avfilter_link);
+#undef FUNCTION
+};
+
 void Check(int result) {
     if (result == AVERROR(ENOMEM) || result == AVERROR(EAGAIN)) throw std::bad_alloc();
     if (result < 0) throw std::runtime_error("a video filter fails with " + std::to_string(result));
@@ -36,7 +67,7 @@ public:
                                     ":pix_fmt=" + std::to_string(format_) + ":time_base=1/1"});
         for (const Filter& filter : filters) Append(filter);
         Append({"buffersink"});
-        Check(avfilter_graph_config(graph_.get(), nullptr));
+        Check(library_.avfilter_graph_config(graph_.get(), nullptr));
     }
 
     bool Takes(const AVFrame& frame) const {
@@ -51,13 +82,14 @@ public:
             copy.frame->pts = frame.pts;
             copy.frame->pkt_duration = frame.duration;
         }
-        Check(av_buffersrc_add_frame(in_, frame ? copy.frame : nullptr));
+        Check(library_.av_buffersrc_add_frame(in_, frame ? copy.frame : nullptr));
         for (;;) {
             auto native = std::make_shared<NativeFrame>();
-            const int result = av_buffersink_get_frame(last_, native->frame);
+            const int result = library_.av_buffersink_get_frame(last_, native->frame);
             if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
             Check(result);
-            const int64_t pts = av_rescale_q(native->frame->pts, av_buffersink_get_time_base(last_), {1, 1});
+            const int64_t pts =
+                av_rescale_q(native->frame->pts, library_.av_buffersink_get_time_base(last_), {1, 1});
             const int64_t duration = native->frame->pkt_duration;
             VideoFrame& filtered = ready.emplace_back(MakeVideoFrame(std::move(native)));
             filtered.pts = pts;
@@ -67,18 +99,20 @@ public:
 
 private:
     AVFilterContext* Append(const Filter& filter) {
-        const AVFilter* kind = avfilter_get_by_name(filter.name);
+        const AVFilter* kind = library_.avfilter_get_by_name(filter.name);
         if (!kind) throw std::runtime_error(std::string("no video filter ") + filter.name);
         AVFilterContext* next = nullptr;
-        Check(avfilter_graph_create_filter(&next, kind, nullptr, filter.options.c_str(), nullptr,
-                                           graph_.get()));
-        if (last_) Check(avfilter_link(last_, 0, next, 0));
+        Check(library_.avfilter_graph_create_filter(&next, kind, nullptr, filter.options.c_str(), nullptr,
+                                                    graph_.get()));
+        if (last_) Check(library_.avfilter_link(last_, 0, next, 0));
         return last_ = next;
     }
 
+    const FilterLibrary& library_ = FilterLibrary::Get();
     const int width_, height_, format_;
     const std::unique_ptr<AVFilterGraph, void (*)(AVFilterGraph*)> graph_{
-        avfilter_graph_alloc(), [](AVFilterGraph* graph) { avfilter_graph_free(&graph); }};
+        library_.avfilter_graph_alloc(),
+        [](AVFilterGraph* graph) { FilterLibrary::Get().avfilter_graph_free(&graph); }};
     AVFilterContext* in_ = nullptr;
     AVFilterContext* last_ = nullptr;
 };
