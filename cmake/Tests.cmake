@@ -32,6 +32,22 @@ target_compile_options(kavel-test-headers PRIVATE ${test_options})
 target_precompile_headers(kavel-test-headers PRIVATE
   <gmock/gmock.h> <gtest/gtest.h> <algorithm> <functional> <map> <random> <thread>)
 
+# ./test holds ffmpeg, ffprobe and the test programs ready, as linking their libraries takes most of a start.
+if(NOT KAVEL_SANITIZE)
+  set(held_folder ${CMAKE_BINARY_DIR}/tests/held)
+  add_library(held-program MODULE tests/support/HeldProgram.cpp)
+  add_executable(start-held tests/support/StartHeld.cpp)
+  target_link_options(start-held PRIVATE -static)
+  set_target_properties(held-program start-held PROPERTIES PREFIX ""
+    LIBRARY_OUTPUT_DIRECTORY ${held_folder} RUNTIME_OUTPUT_DIRECTORY ${held_folder})
+  target_include_directories(held-program PRIVATE tests)
+  target_include_directories(start-held PRIVATE tests)
+  file(MAKE_DIRECTORY ${held_folder})
+  foreach(tool ffmpeg ffprobe)
+    file(CREATE_LINK start-held ${held_folder}/${tool} SYMBOLIC)
+  endforeach()
+endif()
+
 # kavel_tests(FOLDER LABEL…): "bytes" marks code that reads foreign bytes (address sanitizer),
 # "threads" code that several threads share (thread sanitizer). Where few tests need a sanitizer, a filter
 # names them: threads=Export.*
@@ -63,6 +79,10 @@ function(kavel_tests folder)
   if(NOT KAVEL_SANITIZE STREQUAL "address")
     set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 4)
     target_compile_options(${name} PRIVATE -Wno-subobject-linkage)
+  endif()
+  if(TARGET start-held)
+    set_target_properties(${name} PROPERTIES CROSSCOMPILING_EMULATOR ${held_folder}/start-held)
+    add_dependencies(${name} start-held held-program)
   endif()
   set(environment "")
   if(KAVEL_SANITIZE STREQUAL "thread")

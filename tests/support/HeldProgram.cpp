@@ -1,0 +1,86 @@
+// Preloaded into a program, holds it right before `main`. StartHeld.cpp lets it go on from there in a child
+// process, as often as it is started, so that its 200 libraries are loaded and linked only once.
+#include "support/HeldProgram.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/wait.h>
+extern "C" {
+#include <sys/pidfd.h>
+}
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+namespace {
+
+using Main = int (*)(int count, char** arguments, char** environment);
+Main heldMain;
+
+/// In a process of its own, as if the client had started it.
+int GoOn(int client) {
+    static StartMessage message;
+    static std::vector<char*>& strings = *new std::vector<char*>;  // what ends the program still reads them
+    if (!message.Receive(client)) _exit(127);
+    for (char* at = message.strings; at < message.strings + message.size; at += strlen(at) + 1)
+        strings.push_back(at);
+    strings.push_back(nullptr);
+    strings.insert(strings.begin() + message.argumentCount, nullptr);
+    environ = &strings[size_t(message.argumentCount) + 1];
+
+    fchdir(message.descriptors[3]);
+    for (int i = 0; i < 3; ++i) dup2(message.descriptors[i], i);
+    for (const int descriptor : message.descriptors) close(descriptor);
+    // Whoever ends the client means this process.
+    fcntl(client, F_SETOWN, getpid());
+    fcntl(client, F_SETFL, O_ASYNC);
+    return heldMain(message.argumentCount, strings.data(), environ);
+}
+
+int Hold(int, char**, char**) {
+    struct Run {
+        pid_t process;
+        int client;
+    };
+    std::map<int, Run> running;  // by the process's descriptor
+    const sockaddr_un address = GetHolderAddress(program_invocation_short_name);
+    const int listener = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+    if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) || listen(listener, 1000))
+        return 1;
+    for (std::vector<pollfd> polled = {{listener, POLLIN, 0}}; poll(polled.data(), polled.size(), -1) > 0;) {
+        const bool isAsked = polled[0].revents;
+        std::erase_if(polled, [&](const pollfd& entry) {
+            if (entry.fd == listener || !entry.revents) return false;
+            const Run run = running.extract(entry.fd).mapped();
+            int status = 0;
+            waitpid(run.process, &status, 0);
+            send(run.client, &status, sizeof status, MSG_NOSIGNAL);
+            close(run.client);
+            close(entry.fd);
+            return true;
+        });
+        if (!isAsked) continue;
+        const int client = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        const pid_t process = fork();
+        if (process == 0) {
+            for (const pollfd& entry : polled) close(entry.fd);
+            for (const auto& [descriptor, run] : running) close(run.client);
+            return GoOn(client);
+        }
+        const int descriptor = pidfd_open(process, 0);
+        running[descriptor] = {process, client};
+        polled.push_back({descriptor, POLLIN, 0});
+    }
+    return 1;
+}
+
+}  // namespace
+
+extern "C" int __libc_start_main(Main main, int count, char** arguments, void (*begin)(), void (*end)(),
+                                 void (*endLinker)(), void* stack) {
+    heldMain = main;
+    const auto start = reinterpret_cast<decltype(&__libc_start_main)>(dlsym(RTLD_NEXT, "__libc_start_main"));
+    return start(Hold, count, arguments, begin, end, endLinker, stack);
+}
