@@ -326,27 +326,27 @@ const Case kCases[] = {
      "ff $V -q 2 in.m2v; edit in.m2v \"import re\n"
      "for m in re.finditer(b'\\0\\0\\1\\xB8', d): d[m.end():m.end() + 4] = b'\\0\\x08\\0\\0'\n"
      "a = len(d) // 3; del d[a:2 * a]\"",
-     0, "A piece of “in.m2v” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
+     0, "A piece of “.*m2v” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
     {"MiddleOfAnElementaryStream", "ff $V -q 2 in.m2v; edit in.m2v 'a = len(d) // 4; d[:] = d[a:3 * a]'", 0,
-     "“in.m2v” breaks off after 1\\.[0-9] seconds"},
+     "“.*m2v” breaks off after 1\\.[0-9] seconds"},
     {"RawH264WithAPieceMissing",
      "ff $V -c:v libx264 -g 40 in.h264; edit in.h264 'a = len(d) // 3; del d[a:2 * a]'", 0,
-     "A piece of “in.h264” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
+     "A piece of “.*h264” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
     {"RawH264WithAPieceMissingBetweenKeyPictures",
      "ff $V -c:v libx264 -x264-params scenecut=0 -g 10 in.h264; edit in.h264 \"import re\n"
      "k = [m.end() for m in re.finditer(b'\\0\\0\\1\\x65', d)]; del d[k[2] + 500:k[4] + 900]\"",
-     0, "A piece of “in.h264” is missing after 0\\.[89] seconds"},
+     0, "A piece of “.*h264” is missing after 0\\.[89] seconds"},
     {"RawH264WithAPieceMissingWhereTheNumbersNearlyFit",
      "ff $V -c:v libx264 -bf 0 -g 60 in.h264; edit in.h264 \"import re\n"
      "p = [m.end() for m in re.finditer(b'\\0\\0\\1\\x41', d)]; del d[p[20] + 50:p[37] + 90]\"",
-     0, "A piece of “in.h264” is missing after 0\\.[89] seconds"},
+     0, "A piece of “.*h264” is missing after 0\\.[89] seconds"},
     {"H263WithAPieceMissing", "ff $V -g 5 -c:v h263 in.h263; edit in.h263 'a = len(d) // 3; del d[a:2 * a]'",
-     0, "A piece of “in.h263” is missing after 0\\.4 seconds"},
+     0, "A piece of “.*h263” is missing after 0\\.4 seconds"},
     {"JoinedH263", "ff $V -c:v h263 a.h263; cat a.h263 a.h263 >in.h263", 0, ""},
     {"RawH265WithAPieceMissing",
      "ff $V -c:v libx265 -x265-params log-level=none:keyint=40 in.hevc; edit in.hevc 'a = len(d) // 3; del "
      "d[a:2 * a]'",
-     0, "A piece of “in.hevc” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
+     0, "A piece of “.*hevc” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
     {"CutH265", CutOff("-c:v libx265 -x265-params log-level=none:pools=none:frame-threads=1", "in.hevc"), 0,
      kBreaksOff},
     {"H265CutBetweenPictures",
@@ -439,13 +439,13 @@ const Case kCases[] = {
     {"NUTWithASecondRecordingBehindTheFirst",
      "ff $V $A -g 5 in.nut; edit in.nut \"a = d.index(bytes.fromhex('4e4be4adeeca4569')); "
      "b = d.rindex(bytes.fromhex('4e58dd672f23e64e')); d[b:] = d[a:b]\"",
-     0, "A piece of “in.nut” is missing after 3\\.[01] seconds"},
+     0, "A piece of “.*nut” is missing after 3\\.[01] seconds"},
     {"HoleInDVInAVI", Holed("-c:v dvvideo -vf scale=720:576 -pix_fmt yuv420p -t 2", "in.avi"), 0,
      "Only 1\\.[34] of the 2\\.[01]"},
     {"HoleInDV", Holed("-vf scale=720:576 -ac 2", "in.dv"), 0, kAboutTwoThirds},
     {"DVWithAPieceMissing",
      "ff $V $A -vf scale=720:576 -ac 2 in.dv; edit in.dv 'a = len(d) // 3; del d[a:2 * a + 1]'", 0,
-     "A piece of “in.dv” is missing after 1.0 seconds"},
+     "A piece of “.*dv” is missing after 1.0 seconds"},
     {"DVWithFramesMissingAgainAndAgain",
      "ff $V $A -vf scale=720:576 -ac 2 in.dv; edit in.dv 'for i in (50, 30, 10): del d[i * 144000:(i + 12) * "
      "144000]'",
@@ -455,7 +455,7 @@ const Case kCases[] = {
      "edit in.mxf 'a = len(d) // 3; d[a:2 * a] = bytes(a)'",
      0, "^[^\n]*: Only [56]\\.[0-9] of the 9\\.0 seconds of “[^\n]*\n$"},
     {"MXFWithoutItsBeginning", "ff $V $A -c:v libx264 -g 10 in.mxf; edit in.mxf 'del d[:len(d) // 3]'", 0,
-     "A piece of “in.mxf” is missing after 0.0 seconds"},
+     "A piece of “.*mxf” is missing after 0.0 seconds"},
     {"OggCutAtAPage", "ff $V $A " + kOgg + " in.ogv; edit in.ogv \"del d[d.index(b'OggS', len(d) // 3):]\"",
      0, kBreaksOff},
     {"HoleInTheIndexOfMXF",
@@ -620,7 +620,7 @@ const Case kCases[] = {
      "del d[k[2]:k[4]]\"",
      0, ""},
     {"NUTThatPausesForHours", "ff $V -vf 'setpts=PTS+gte(T\\,0.4)*7200/TB' -vsync vfr -c:v mjpeg in.nut", 0,
-     "Pauses of 2.0 hours in “in.nut” were left out"},
+     "Pauses of 2.0 hours in “.*nut” were left out"},
     {"PiecesWithOpenGroupsJoinedWithoutCodingThemAnew",
      "ff $V -c:v libx264 -x264opts open-gop=1:keyint=10:min-keyint=10 a.mkv; for t in 0.5 1.2 2.1 0.8; do "
      "ff -ss $t -t 0.5 -i a.mkv -c copy $t.mkv; echo file $t.mkv; done >list; ff -f concat -i list -c copy "
@@ -692,21 +692,53 @@ d[p + 8:p + 8] = struct.pack('>I4sI4s', 16, b'mvex', 8, b'free')")sh",
     {"GapOfHours", "ff $V -vf \"setpts='PTS+gte(N,12)*30000/TB'\" -fps_mode passthrough in.mkv", 0, ""},
 };
 
-class DamagedSource : public testing::TestWithParam<Case> {};
+/// The program takes longer to start than for one of these films, so it converts those of all rows that run.
+class DamagedSource : public testing::TestWithParam<Case> {
+protected:
+    static void SetUpTestSuite() {
+        std::string script = "mkdir out";
+        bool areAllTaken = true;
+        const testing::TestSuite& suite = *testing::UnitTest::GetInstance()->current_test_suite();
+        for (const Case& row : kCases) {
+            const std::string name = row.name;
+            const int place = int(&row - kCases);
+            if (!suite.GetTestInfo(place)->should_run()) continue;
+            areAllTaken &= row.status == 0;
+            script += "\nmkdir " + name + "; (cd " + name + "; " + row.recipe +
+                      "\nfor film in in.*; do mv $film " + name + ".${film#in.}; done)";
+        }
+        folder = std::make_unique<ScratchFolder>();
+        const Outcome outcome =
+            RunScript(*folder, script + "\nkavel-convert --encoder QT --to out */[A-Z]*.*");
+        EXPECT_EQ(outcome.status == 0, areAllTaken);
+        errors = outcome.errors;
+    }
+    static void TearDownTestSuite() { folder.reset(); }
+
+    /// What was said of the row's film.
+    static std::string GetErrors(const std::string& name) {
+        std::istringstream lines(errors);
+        std::string found;
+        for (std::string line; std::getline(lines, line);)
+            if (line.substr(0, line.find(": ")).find("/" + name + ".") != std::string::npos)
+                found += line + "\n";
+        return found;
+    }
+
+    static inline std::unique_ptr<ScratchFolder> folder;
+    static inline std::string errors;
+};
 
 }  // namespace
 
 TEST_P(DamagedSource, IsToldAndCostsLittle) {
-    const ScratchFolder folder;
     const Case& row = GetParam();
-    const Outcome outcome =
-        RunScript(folder, row.recipe + "\nmkdir out; kavel-convert --encoder QT --to out in.*");
-    EXPECT_EQ(outcome.status, row.status) << outcome.errors;
-    EXPECT_THAT(outcome.errors, testing::ContainsRegex(*row.sentence ? row.sentence : "^$"));
-    if (row.status == 0)
-        EXPECT_LT(std::filesystem::file_size(folder / "out/in.mp4"), 400'000u);
-    else
-        EXPECT_TRUE(std::filesystem::is_empty(folder / "out"));
+    EXPECT_THAT(GetErrors(row.name), testing::ContainsRegex(*row.sentence ? row.sentence : "^$"));
+    const std::filesystem::path result = *folder / ("out/" + std::string(row.name) + ".mp4");
+    ASSERT_EQ(std::filesystem::exists(result), row.status == 0) << errors;
+    if (row.status == 0) {
+        EXPECT_LT(std::filesystem::file_size(result), 400'000u);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(, DamagedSource, testing::ValuesIn(kCases), kRowName);
