@@ -46,6 +46,10 @@ SecretAttributes ReadTable(GHashTable* table) {
 
 /// Null without a keyring.
 Service OpenKeyring(GCancellable* cancellable = nullptr) {
+    using Bus = std::unique_ptr<GDBusConnection, Releaser<g_object_unref>>;
+    const Bus bus(g_bus_get_sync(G_BUS_TYPE_SESSION, cancellable, nullptr));
+    if (!bus) return {};
+    g_dbus_connection_set_exit_on_close(bus.get(), FALSE);  // conversions go on behind the desktop's end
     secret_service_disconnect();  // the library's last connection may lead to a keyring that has ended since
     return Service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable, nullptr));
 }

@@ -2,6 +2,7 @@
 #include "Lib/YouTube/FTPClient.h"
 #include "Lib/YouTube/YouTubeAccounts.h"
 #include "core/AppPreferences.h"
+#include "platform/base/MainLoop.h"
 #include "support/Servers.h"
 
 #include <gmock/gmock.h>
@@ -53,6 +54,13 @@ platform::PropertyValue MakeOldAccounts() {
         PropertyDictionary{{"$objects", objects}, {"$top", PropertyDictionary{{"root", at(1)}}}});
 }
 
+void Kill(const std::string& service) {
+    RunCommand(
+        "kill -9 $(dbus-send --print-reply=literal --dest=org.freedesktop.DBus / "
+        "org.freedesktop.DBus.GetConnectionUnixProcessID string:" +
+        service + " | tr -dc '[:digit:] ' | awk '{print $NF}')");
+}
+
 }  // namespace
 
 TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
@@ -92,11 +100,7 @@ TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
     EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "theirs");
 
     // The keyring dies and comes back locked, with nobody there to open it: the old password stays.
-    RunCommand(
-        "kill -9 $(dbus-send --print-reply=literal --dest=org.freedesktop.DBus / "
-        "org.freedesktop.DBus.GetConnectionUnixProcessID string:org.freedesktop.secrets | tr -dc '[:digit:] "
-        "' | "
-        "awk '{print $NF}')");
+    Kill("org.freedesktop.secrets");
     {
         // Somebody is asked, and doesn't answer before the search is given up.
         const ScratchFolder folder;
@@ -119,6 +123,9 @@ TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
     EXPECT_EQ(GetYouTubeAccountPassword("bob"), "b");
     EXPECT_TRUE(DeleteFTPPassword("example.org", "anna"));  // also one that was read back from the disk
     EXPECT_EQ(CopyFTPPassword("example.org", "anna"), "");
+
+    Kill("org.freedesktop.DBus");  // as at the end of a session, behind which conversions go on
+    for (int slice = 0; slice < 20; ++slice) platform::RunMainLoopSlice(0.01);
 }
 
 TEST(YouTubeAccounts, LiveInTheKeyring) {
