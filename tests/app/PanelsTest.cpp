@@ -161,6 +161,7 @@ TEST_F(Panels, AnFTPPasswordIsKeptAsLongAsAFormatNeedsIt) {
     });
     edit("First", [](const Form& dialog) {
         EXPECT_EQ(dialog.Text("Pass"), "secret");
+        EXPECT_TRUE(dialog["Name"].HasFocus());  // also after the keyring was asked
         dialog.Type("Pass", "");
         dialog.Click("Save");
     });

@@ -11,13 +11,11 @@
 /// that nothing changes behind it.
 template <class Function>
 auto AskKeyring(platform::Window& dialog, Function function) {
-    const platform::Ref<platform::View> focus = dialog.GetFocus();
     platform::Timer patience([&] { dialog.Show(); });
     patience.Start(0.1);
     dialog.GetContentView().SetEnabled(false);
     const auto answer = RunInBackground(std::move(function));
     dialog.GetContentView().SetEnabled(true);
-    dialog.SetFocus(focus.get());
     return answer;
 }
 
