@@ -34,7 +34,9 @@ TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
               Quoted(home / "new.webm"));
     files.insert(files.end(),
                  {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt"), TFSSpec(home / "new.webm")});
-    ExpectAlert("• empty\n• notes.txt\n• new.webm (VP9 in WebM)\n3 files are not films");
+    ExpectAlert(
+        "• empty\n• notes.txt\n• new.webm (VP9 in WebM)\n\nThe manual shows how to copy such pictures into a "
+        "file that can be read.\n3 files are not films");
     EXPECT_EQ(GetWindow().AddFiles(files, 2, true), kErrBadParameter);  // left out for several reasons
     EXPECT_THAT(GetRowNames(), ElementsAre("first", "a \"b\"\nc", "last"));
     EXPECT_EQ(Main().Text("Des2"), "3 films, ready to convert.");

@@ -701,7 +701,7 @@ TEST(KavelConvert, ItsLogTellsWhyFilmsAreRefused) {
         seq 999 >text.avi; echo >letter.pdf; printf x >$'red\e[31m\xc2\x9b.mp4'
         KAVEL_LOG=1 kavel-convert *.*)sh");
     for (const char* line :
-         {"vp9.webm: refused as a movie file, kErrNoUsableStream, codec 'VP9 ', no codec .*copy the same "
+         {"vp9.webm: refused as a movie file, kErrNoUsableStream, codec 'VP9 ', no codec .*copy such "
           "pictures",
           "sound.mp4: refused as a movie file, kErrNoUsableStream, no track with pictures: ",
           "cut.mp4: refused as a movie file, kErrNoUsableStream, no moov: ",

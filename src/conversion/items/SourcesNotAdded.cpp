@@ -213,6 +213,8 @@ std::vector<AddingMessage> ComposeMessages(const std::vector<SourceNotAdded>& no
         if (row.isLeftOut) std::ranges::copy(Find(notAdded, row.reason), std::back_inserter(leftOut));
     const bool hasOneReason = !leftOut.empty() && leftOut.front()->reason == leftOut.back()->reason;
     tell(hasOneReason ? leftOut.front()->reason : kUnrecognised, leftOut);
+    if (const TCFString advice = AdviseCopy(leftOut); !hasOneReason && !advice.IsEmpty())
+        messages.back().explanation += "\n\n" + advice;
     for (const ReasonTexts& row : kReasonTexts)
         if (!row.isLeftOut) tell(row.reason, Find(notAdded, row.reason));
     return messages;
