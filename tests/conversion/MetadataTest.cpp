@@ -108,7 +108,7 @@ TEST(MP4MetadataAtom, EditsAForeignAtomWithoutLosingAnything) {
     const ScratchFolder folder;
     const std::string clip = MakeClip(
         folder / "a.mov", "-c:v mpeg4 -movflags use_metadata_tags -metadata location=+48.1+11.5/", 1);
-    const Bytes keyed = ReadMetaAtomOfFile(TFSSpec(clip));
+    const Bytes keyed = ReadTagsOfFile(TFSSpec(clip)).meta;
     EXPECT_GT(keyed.size(), 54u);
     EXPECT_EQ(MP4MetadataAtom(keyed).GetAtom().size(), 54u);
 }

@@ -49,7 +49,7 @@ void Fuzz(std::span<const uint8_t> bytes) {
     std::unique_ptr<Movie> movie;
     BasicMovieInfo info;
     if (OpenMovieFromSource(source, movie) != noErr || InspectMovie(*movie, info, false) != noErr) return;
-    const MP4MetadataAtom metadata(ReadMetaAtomOfFile(source));
+    const MP4MetadataAtom metadata(ReadTagsOfFile(source).meta);
     metadata.GetShowName(), metadata.GetEpisodeTitle(), metadata.GetRating();
     ReaderOptions options{.decoder = {.threads = 1}};
     if (info.subtitleCount > 0) options.subtitle = info.subtitles[0].streamID;

@@ -271,8 +271,9 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     if (const OSStatus status = InspectMovie(*movie_, movieInfo_, true)) return status;
     SettleTracks();
     ChooseMicrophone(*movie_, movieInfo_);
-    creationTime_ = ReadCreationTimeOfFile(source_);
-    metadata_ = ReadMetaAtomOfFile(source_);
+    MovieFileTags tags = ReadTagsOfFile(source_);
+    creationTime_ = tags.creationTime;
+    metadata_ = std::move(tags.meta);
     if (!metadata_.empty()) displayName_ = MP4MetadataAtom(metadata_).GetTitle();
     if (CanBeOpenedAnew(*movie_)) {
         movie_ = nullptr;

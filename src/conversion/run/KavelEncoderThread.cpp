@@ -15,7 +15,7 @@ bool GoesToComponent(const TFSSpec& source) {
 
 /// When a film was made, in seconds since 1904: most containers leave that to their file.
 uint64_t GetCreationTime(const TFSSpec& source) {
-    const uint64_t stated = ReadCreationTimeOfFile(source);
+    const uint64_t stated = ReadTagsOfFile(source).creationTime;
     const double modified = source.GetModificationDate();
     return stated == 0 && modified > 0 ? uint64_t(modified + kFrom1904To2001) : stated;
 }

@@ -198,31 +198,30 @@ bool IsFollowedByMovieFile(CBigFile& file) {
     return FindChild(file, {moov->end, moov->end, file.GetLength()}, FourCC("ftyp")).has_value();
 }
 
-std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location) try {
-    CBigFile file(location);
-    file.OpenDataFork();
-    const auto meta = FindAtom(file, {FourCC("moov"), FourCC("udta"), FourCC("meta")});
-    if (!meta || meta->end - meta->start > kMaxAtomSizeInMemory) return {};
-    std::vector<uint8_t> bytes(size_t(meta->end - meta->start));
-    file.ReadAt(bytes.data(), bytes.size(), meta->start);
-    return bytes;
-} catch (const LException&) {
-    return {};
-}
-
-uint64_t ReadCreationTimeOfFile(const TFSSpec& location) try {
+MovieFileTags ReadTagsOfFile(const TFSSpec& location) {
     constexpr uint64_t kFrom1904To1980 = 2'398'377'600;
-    CBigFile file(location);
-    file.OpenDataFork();
-    const auto header = FindAtom(file, {FourCC("moov"), FourCC("mvhd")});
-    if (!header) return 0;
-    std::array<uint8_t, 12> bytes = {};
-    file.ReadAtMost(bytes.data(), bytes.size(), header->body);
-    ByteReader in(bytes);
-    const uint64_t time = in.BE32() >> 24 == 1 ? in.BE64() : in.BE32();
-    return time >= kFrom1904To1980 && time <= UINT32_MAX ? time : 0;
-} catch (const LException&) {
-    return 0;
+    MovieFileTags tags;
+    try {
+        CBigFile file(location);
+        file.OpenDataFork();
+        const auto moov = FindAtom(file, {FourCC("moov")});
+        if (!moov) return tags;
+        if (const auto header = FindChild(file, *moov, FourCC("mvhd"))) {
+            std::array<uint8_t, 12> bytes = {};
+            file.ReadAtMost(bytes.data(), bytes.size(), header->body);
+            ByteReader in(bytes);
+            const uint64_t time = in.BE32() >> 24 == 1 ? in.BE64() : in.BE32();
+            if (time >= kFrom1904To1980 && time <= UINT32_MAX) tags.creationTime = time;
+        }
+        const auto userData = FindChild(file, *moov, FourCC("udta"));
+        const auto meta = userData ? FindChild(file, *userData, FourCC("meta")) : std::nullopt;
+        if (!meta || meta->end - meta->start > kMaxAtomSizeInMemory) return tags;
+        std::vector<uint8_t> bytes(size_t(meta->end - meta->start));
+        file.ReadAt(bytes.data(), bytes.size(), meta->start);
+        tags.meta = std::move(bytes);
+    } catch (const LException&) {
+    }
+    return tags;
 }
 
 void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body) {

@@ -59,11 +59,13 @@ bool HasRoomForItsSamples(CBigFile& file);
 /// No real header or metadata is larger.
 constexpr int64_t kMaxAtomSizeInMemory = 256 << 20;
 
-/// The whole 'meta' atom of a file's user data; empty when there is none, or the file can't be read.
-std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location);
-
-/// Seconds since 1904; 0 when the file has none, or its camera didn't know the date.
-uint64_t ReadCreationTimeOfFile(const TFSSpec& location);
+/// What an MP4 or QuickTime file says of itself.
+struct MovieFileTags {
+    uint64_t creationTime = 0;  // seconds since 1904; 0 also when the camera didn't know the date
+    std::vector<uint8_t> meta;  // the whole 'meta' atom of the user data
+};
+/// Nothing where the file can't be read.
+MovieFileTags ReadTagsOfFile(const TFSSpec& location);
 constexpr double kFrom1904To2001 = 3'061'152'000;  // where absolute times begin
 
 void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body);

@@ -244,13 +244,13 @@ TEST(SourceFiles, IdentitiesAndMetadata) {
     EXPECT_EQ(UpdateVolumeRefNum(123456789), 123456789u);
     EXPECT_EQ(MakeFileIdentity(TFSSpec(folder.GetPath().string())), TFileCache());
 
-    const std::vector<uint8_t> meta = ReadMetaAtomOfFile(TFSSpec(path));
+    const std::vector<uint8_t> meta = ReadTagsOfFile(TFSSpec(path)).meta;
     ASSERT_GT(meta.size(), 8u);
     EXPECT_EQ(GetBE32(meta.data()), meta.size());
     EXPECT_NE(std::string(meta.begin(), meta.end()).find("Holiday"), std::string::npos);
     std::ofstream(path, std::ios::app) << "more";
     EXPECT_FALSE(FileIdentityEquals(identity, MakeFileIdentity(TFSSpec(path))));
-    EXPECT_TRUE(ReadMetaAtomOfFile(TFSSpec(folder / "missing")).empty());
+    EXPECT_TRUE(ReadTagsOfFile(TFSSpec(folder / "missing")).meta.empty());
 }
 
 TEST(CameraVolumes, AreCardsWithACamerasFolders) {
