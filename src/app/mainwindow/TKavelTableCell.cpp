@@ -3,6 +3,7 @@
 #include "app/mainwindow/RowDisplay.h"
 #include "app/mainwindow/TKavelTable.h"
 #include "conversion/items/SourceDescriptions.h"
+#include "core/text/Trimmed.h"
 #include "preview/MainLayout.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
@@ -210,7 +211,8 @@ OSStatus TKavelTableCell::BeginEditing() {
 }
 
 void TKavelTableCell::ColumnEditCommitted(const TCFString& text, OSType) {
-    if (text.IsEmpty() || text == GetGroup()->GetDisplayName()) return;
-    GetGroup()->SetDisplayName(text, true);
-    Find(ids::kName).SetText(text);
+    const TCFString name = Trimmed(text);
+    if (name.IsEmpty() || name == GetGroup()->GetDisplayName()) return;
+    GetGroup()->SetDisplayName(name, true);
+    Find(ids::kName).SetText(name);
 }

@@ -4,6 +4,7 @@
 #include "app/panels/TrackMenus.h"
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
+#include "core/text/Trimmed.h"
 #include "core/threads/BackgroundWork.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "platform/graphics/ImageFile.h"
@@ -125,10 +126,11 @@ void KavelInfoWindow::UpdateKindLayout(bool animate) {
 
 KavelInfoMetadata KavelInfoWindow::ReadFields() const {
     if (!IsTVShow())
-        return {.showName = Find(ids::kTitle).GetText(), .description = Find(ids::kDescription).GetText()};
+        return {.showName = Trimmed(Find(ids::kTitle).GetText()),
+                .description = Find(ids::kDescription).GetText()};
     return {.isTVShow = true,
-            .showName = Find(ids::kTitle).GetText(),
-            .episodeID = Find(ids::kEpisodeTitle).GetText(),
+            .showName = Trimmed(Find(ids::kTitle).GetText()),
+            .episodeID = Trimmed(Find(ids::kEpisodeTitle).GetText()),
             .season = Find(ids::kSeason).GetValue(),
             .episodeNumber = Find(ids::kEpisodeNumber).GetValue(),
             .description = Find(ids::kDescription).GetText()};

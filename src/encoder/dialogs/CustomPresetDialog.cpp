@@ -2,6 +2,7 @@
 
 #include "Lib/YouTube/FTPClient.h"
 #include "core/Texts.h"
+#include "core/text/Trimmed.h"
 #include "encoder/dialogs/PresetPopup.h"
 #include "encoder/presets/PresetStore.h"
 #include "encoder/presets/Presets.h"
@@ -43,13 +44,6 @@ const KavelSettings& FindBuiltInPreset(int32_t code) {
 
 bool IsCustom(const KavelSettings& settings) {
     return settings.params.presetKind == kCustomPreset;
-}
-
-TCFString Trimmed(const TCFString& text) {
-    const size_t first = text.GetUTF16().find_first_not_of(u' '),
-                 last = text.GetUTF16().find_last_not_of(u' ');
-    return first == std::u16string::npos ? TCFString()
-                                         : text.SubString(int32_t(first), int32_t(last - first + 1));
 }
 
 /// "FTP://example.com/" is "example.com". Empty for what is more than a server's name or number.
