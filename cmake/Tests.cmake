@@ -98,11 +98,13 @@ function(kavel_tests folder)
   # These convert the films of all their rows at once. A process for each row would take twice the time, one for all
   # would leave processors idle.
   if(folder STREQUAL "conversion" AND NOT KAVEL_SANITIZE)
-    set(filter TEST_FILTER "-DamagedSource.*")
+    set(filter TEST_FILTER "-DamagedSource.*:UnusualSource.*")
     foreach(part RANGE 15)
-      add_test(NAME DamagedSource.${part} COMMAND ${name} --gtest_filter=DamagedSource.*)
-      set_tests_properties(DamagedSource.${part} PROPERTIES TIMEOUT 1800 COST 50
-        ENVIRONMENT "GTEST_TOTAL_SHARDS=16;GTEST_SHARD_INDEX=${part}")
+      foreach(suite DamagedSource UnusualSource)
+        add_test(NAME ${suite}.${part} COMMAND ${name} --gtest_filter=${suite}.*)
+        set_tests_properties(${suite}.${part} PROPERTIES TIMEOUT 1800 COST 50
+          ENVIRONMENT "GTEST_TOTAL_SHARDS=16;GTEST_SHARD_INDEX=${part}")
+      endforeach()
     endforeach()
   endif()
   # One word for all labels: properties given here lose what stands behind a semicolon.

@@ -6,6 +6,8 @@
 
 #include <gmock/gmock.h>
 
+#include <span>
+
 struct Outcome {
     int status;
     std::string output, errors;
@@ -47,6 +49,41 @@ open('$1', 'wb').write(d)" || exit 99; }
 inline Outcome Convert(const ScratchFolder& folder, const std::string& arguments) {
     return RunScript(folder, "kavel-convert " + arguments);
 }
+
+/// Tests for the rows of a table, whose recipes each make a film called in.*. The program takes longer to
+/// start than for one of these films, so it gets those of all rows that run, called after their rows.
+template <class Row>
+class FilmTest : public testing::TestWithParam<Row> {
+protected:
+    /// The script finds the films in $films, and a folder for the results.
+    static void ConvertAll(std::span<const Row> rows, const std::string& script) {
+        std::string recipes = "mkdir out";
+        const testing::TestSuite& suite = *testing::UnitTest::GetInstance()->current_test_suite();
+        for (size_t i = 0; i < rows.size(); ++i)
+            if (suite.GetTestInfo(int(i))->should_run())
+                recipes += std::string("\nmkdir ") + rows[i].name + "; (cd " + rows[i].name + "; " +
+                           rows[i].recipe + "\nfor film in in.*; do mv $film " + rows[i].name +
+                           ".${film#in.}; done)";
+        folder = std::make_unique<ScratchFolder>();
+        outcome = RunScript(*folder, recipes + "\nfilms=$(echo */[A-Z]*.*)\n" + script);
+    }
+    static void TearDownTestSuite() { folder.reset(); }
+
+    /// The lines, or paragraphs, that tell of the row's film.
+    static std::string Select(const std::string& text, const std::string& name,
+                              const std::string& end = "\n") {
+        std::string selected;
+        for (size_t at = 0, next; at < text.size(); at = next) {
+            next = std::min(text.find(end, at), text.size() - end.size()) + end.size();
+            const std::string part = text.substr(at, next - at);
+            if (part.find("/" + name + ".") != std::string::npos) selected += part;
+        }
+        return selected;
+    }
+
+    static inline std::unique_ptr<ScratchFolder> folder;
+    static inline Outcome outcome;
+};
 
 /// For tables whose rows are tests of their own, by the row's name.
 inline const auto kRowName = [](const auto& info) { return std::string(info.param.name); };

@@ -692,52 +692,23 @@ d[p + 8:p + 8] = struct.pack('>I4sI4s', 16, b'mvex', 8, b'free')")sh",
     {"GapOfHours", "ff $V -vf \"setpts='PTS+gte(N,12)*30000/TB'\" -fps_mode passthrough in.mkv", 0, ""},
 };
 
-/// The program takes longer to start than for one of these films, so it converts those of all rows that run.
-class DamagedSource : public testing::TestWithParam<Case> {
+class DamagedSource : public FilmTest<Case> {
 protected:
-    static void SetUpTestSuite() {
-        std::string script = "mkdir out";
-        bool areAllTaken = true;
-        const testing::TestSuite& suite = *testing::UnitTest::GetInstance()->current_test_suite();
-        for (const Case& row : kCases) {
-            const std::string name = row.name;
-            const int place = int(&row - kCases);
-            if (!suite.GetTestInfo(place)->should_run()) continue;
-            areAllTaken &= row.status == 0;
-            script += "\nmkdir " + name + "; (cd " + name + "; " + row.recipe +
-                      "\nfor film in in.*; do mv $film " + name + ".${film#in.}; done)";
-        }
-        folder = std::make_unique<ScratchFolder>();
-        const Outcome outcome =
-            RunScript(*folder, script + "\nkavel-convert --encoder QT --to out */[A-Z]*.*");
-        EXPECT_EQ(outcome.status == 0, areAllTaken);
-        errors = outcome.errors;
-    }
-    static void TearDownTestSuite() { folder.reset(); }
-
-    /// What was said of the row's film.
-    static std::string GetErrors(const std::string& name) {
-        std::istringstream lines(errors);
-        std::string found;
-        for (std::string line; std::getline(lines, line);)
-            if (line.substr(0, line.find(": ")).find("/" + name + ".") != std::string::npos)
-                found += line + "\n";
-        return found;
-    }
-
-    static inline std::unique_ptr<ScratchFolder> folder;
-    static inline std::string errors;
+    static void SetUpTestSuite() { ConvertAll(kCases, "kavel-convert --encoder QT --to out $films"); }
 };
 
 }  // namespace
 
 TEST_P(DamagedSource, IsToldAndCostsLittle) {
     const Case& row = GetParam();
-    EXPECT_THAT(GetErrors(row.name), testing::ContainsRegex(*row.sentence ? row.sentence : "^$"));
+    EXPECT_THAT(Select(outcome.errors, row.name),
+                testing::ContainsRegex(*row.sentence ? row.sentence : "^$"));
     const std::filesystem::path result = *folder / ("out/" + std::string(row.name) + ".mp4");
-    ASSERT_EQ(std::filesystem::exists(result), row.status == 0) << errors;
+    ASSERT_EQ(std::filesystem::exists(result), row.status == 0) << outcome.errors;
     if (row.status == 0) {
         EXPECT_LT(std::filesystem::file_size(result), 400'000u);
+    } else {
+        EXPECT_EQ(outcome.status, row.status);
     }
 }
 

@@ -435,8 +435,8 @@ while at < len(d):
     {"P2Card",  // the sound in a file of its own
      "card=in.card/CONTENTS; mkdir -p $card/VIDEO $card/AUDIO; ff $V $A -ar 48000 -s 720x576 -pix_fmt "
      "yuv420p "
-     "-c:v dvvideo -c:a pcm_s16le good.mov; ff -i good.mov -an -c copy -f mxf_opatom $card/VIDEO/in.MXF; "
-     "ff -i good.mov -vn -c copy -f mxf_opatom $card/AUDIO/in00.MXF",
+     "-c:v dvvideo -c:a pcm_s16le good.mov; ff -i good.mov -an -c copy -f mxf_opatom $card/VIDEO/P2Card.MXF; "
+     "ff -i good.mov -vn -c copy -f mxf_opatom $card/AUDIO/P2Card00.MXF",
      "audio 1", "good.mov"},
     {"MasksOf32Bits", WithMasks("bgra", "0xFF0000, 0xFF00, 0xFF"), "", "good.avi"},
     {"MasksOf16Bits", WithMasks("rgb555le", "0x7C00, 0x3E0, 0x1F"), "", "good.avi"},
@@ -490,27 +490,31 @@ Contents GetContents(const std::string& file) {
     return contents;
 }
 
-class UnusualSource : public testing::TestWithParam<Case> {};
+class UnusualSource : public FilmTest<Case> {
+protected:
+    static void SetUpTestSuite() {
+        ConvertAll(kCases, R"sh(kavel-convert --info $films
+            kavel-convert --preset H720 --encoder QT --to out $films >log
+            for film in $films; do ln -sr $film ${film%/*}/judge; done)sh");
+    }
+};
 
 }  // namespace
 
 TEST_P(UnusualSource, ConvertsWhole) {
     using testing::DoubleNear;
     using testing::Pointwise;
-    const ScratchFolder folder;
     const Case& row = GetParam();
-    const Outcome outcome = RunScript(
-        folder,
-        row.recipe + "\nmkdir out; ln -s " + (*row.judge ? row.judge : "in.*") +
-            " judge; kavel-convert --info in.* && kavel-convert --preset H720 --encoder QT --to out in.*");
-    ASSERT_EQ(outcome.status, 0) << outcome.errors;
-    EXPECT_EQ(outcome.errors, "");
-    EXPECT_THAT(outcome.output, testing::HasSubstr(row.info));
+    const std::string name = row.name, converted = *folder / ("out/" + name + ".mp4");
+    EXPECT_EQ(Select(outcome.errors, name), "");
+    EXPECT_THAT(Select(outcome.output, name, "\n\n"), testing::HasSubstr(row.info));
+    ASSERT_TRUE(std::filesystem::exists(converted)) << outcome.errors;
 
-    const Contents source = GetContents(folder / "judge"), result = GetContents(folder / "out/in.mp4");
+    const Contents source = GetContents(*folder / (name + "/" + (*row.judge ? row.judge : "judge"))),
+                   result = GetContents(converted);
     EXPECT_THAT(result.frameTimes, Pointwise(DoubleNear(0.003), source.frameTimes));
     EXPECT_EQ(result.streams.back().at("codec_name"), "mjpeg") << "the cover, made of a preview picture";
-    EXPECT_LT(std::filesystem::file_size(folder / "out/in.mp4"), 600'000u);
+    EXPECT_LT(std::filesystem::file_size(converted), 600'000u);
     if (row.seconds > 0) {
         EXPECT_NEAR(std::stod(result.streams[0].at("duration")), row.seconds, 0.01);
     }
