@@ -495,6 +495,44 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
         ExpectOneGoodAttempt([&] { return Compare(converted, Preview(path, oddity.container)); });
 }
 
+/// As tools leave them that keep only the packets of pictures and sound.
+void RemoveClock(Stream& stream) {
+    for (TSPacket& packet : stream)
+        if (av::TSPacketGetPCR(packet.Ref()) >= 0) packet[5] &= 0xEF;
+}
+
+TEST(JoinedRecordings, FollowEachOtherWhereOneTellsNoClock) {
+    constexpr int kSeconds = 3;
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const std::string path = folder / "a.ts";
+    for (const auto& [first, second] : {std::pair(1000, 6000), std::pair(6000, 1000)}) {
+        for (const bool isFirstTimed : {true, false}) {
+            std::vector<uint8_t> bytes;
+            for (const auto& [start, isTimed] :
+                 {std::pair(first, isFirstTimed), std::pair(second, !isFirstTimed)}) {
+                std::vector<uint8_t> part =
+                    MakeRecording(NumberedInputs(kSeconds, "25", "160x48"),
+                                  std::string(kMPEG2) + " -output_ts_offset " + std::to_string(start));
+                if (!isTimed) ChangePackets(part, RemoveClock);
+                bytes.insert(bytes.end(), part.begin(), part.end());
+            }
+            WriteWholeFile(path, bytes);
+            const Shown shown = Convert(path);
+            ASSERT_EQ(shown.pictures.size(), size_t(2 * kSeconds * 25));
+            EXPECT_NEAR(shown.pictures.back().second, 2 * kSeconds * 25, 5);
+            EXPECT_EQ(shown.beeps.size(), size_t(2 * kSeconds));
+            if (isFirstTimed && first < second)
+                ExpectOneGoodAttempt([&] {
+                    const int end = Preview(path, av::kContainerNone).pictures.back().second;
+                    return std::abs(end - shown.pictures.back().second) <= 1
+                               ? ""
+                               : "the preview ends with frame " + std::to_string(end);
+                });
+        }
+    }
+}
+
 /// What names the streams of a part lies before the place where reading begins.
 TEST(JoinedChannels, ShowThePicturesThatAreSoughtInEither) {
     constexpr int kSeconds = 4;

@@ -42,41 +42,18 @@ void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
 }
 
 void StreamTimeline::Add(Unit unit) {
-    const bool isGuess = unit.clock.time < 0;
-    GuessClock(unit);
-    // Pictures are whole later than the sound that came with them.
+    const bool isSubtitle = unit.kind == Unit::Kind::kSubtitles;
+    const int64_t told = unit.clock.time;
+    unit.clock = clock_.Follow(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.clock);
+    // Pictures are whole later than the sound that came with them. And guesses are ahead of the clock.
     const bool isLate =
-        newest_.breaks > unit.clock.breaks ||
-        (newest_.breaks == unit.clock.breaks && GetTimestampStep(newest_.time, unit.clock.time) < 0);
-    if (newest_.time < 0 || !isLate || isNewestGuess_) {
+        newest_.breaks > unit.clock.breaks || (newest_.breaks == unit.clock.breaks && !isNewestGuess_ &&
+                                               GetTimestampStep(newest_.time, unit.clock.time) < 0);
+    if (newest_.time < 0 || !isLate) {
         newest_ = unit.clock;
-        isNewestGuess_ = isGuess;
+        isNewestGuess_ = unit.clock.time != told;
     }
     units_.push_back(unit);
-}
-
-/// Of a source that tells none: a timestamp with which its stream can't go on breaks it, and the other
-/// streams follow when theirs come nearer to that.
-void StreamTimeline::GuessClock(Unit& unit) {
-    SourceClock guess = guessed_;
-    if (unit.clock.time < 0 && unit.timestamp != 0 && unit.kind != Unit::Kind::kSubtitles) {
-        SourceClock& last =
-            lastGuesses_.try_emplace(unit.streamID, SourceClock{-1, guessed_.breaks}).first->second;
-        const auto getStep = [&](const SourceClock& from) {
-            return from.time < 0 ? 0 : GetTimestampStep(from.time, unit.timestamp);
-        };
-        const int64_t step = getStep(last), othersStep = getStep(guessed_);
-        if (last.breaks < guessed_.breaks) {
-            if (std::abs(othersStep) < std::abs(step)) last.breaks = guessed_.breaks;
-        } else if (step < -kTicksPerSecond || (step > kMostAhead && othersStep > kMostAhead)) {
-            last.breaks = ++guessed_.breaks;
-        }
-        last.time = unit.timestamp;
-        if (last.breaks == guessed_.breaks) guessed_.time = last.time;
-        guess = last;
-    }
-    if (unit.clock.time < 0) unit.clock.time = std::max<int64_t>(guess.time, 0);
-    unit.clock.breaks += guess.breaks;
 }
 
 bool StreamTimeline::IsNextKnown() {
@@ -123,15 +100,17 @@ bool StreamTimeline::GoesOn(const Unit& unit) const {
 
 /// It lies far from where its stream was, and the next timestamp is there again.
 bool StreamTimeline::IsContradicted(const Unit& unit) const {
+    constexpr int64_t kFarthestAhead = 60 * kTicksPerSecond;  // slides come before those that refer to them
     const auto stream = streams_.find(unit.streamID);
     const auto next = std::ranges::find_if(
         units_, [&](const Unit& other) { return other.streamID == unit.streamID && other.timestamp != 0; });
-    const bool isJudged = stream != streams_.end() && stream->second.isOrdered && next != units_.end() &&
-                          next->clock.breaks == unit.clock.breaks;
+    const bool isJudged =
+        stream != streams_.end() && next != units_.end() && next->clock.breaks == unit.clock.breaks;
     if (!isJudged) return false;
     const int64_t last = stream->second.lastTimestamp;
     const auto getDistance = [](int64_t a, int64_t b) { return std::abs(GetTimestampStep(a, b)); };
-    return getDistance(last, unit.timestamp) > kTicksPerSecond &&
+    return getDistance(last, unit.timestamp) >
+               (stream->second.isOrdered ? kTicksPerSecond : kFarthestAhead) &&
            getDistance(last, next->timestamp) < getDistance(unit.timestamp, next->timestamp);
 }
 

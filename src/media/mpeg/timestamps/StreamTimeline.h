@@ -7,7 +7,7 @@
 // smallest with which no stream goes back over what it has already had.
 #pragma once
 
-#include "media/mpeg/timestamps/SourceClock.h"
+#include "media/mpeg/timestamps/GuessedClock.h"
 
 #include <cstdint>
 #include <deque>
@@ -83,7 +83,6 @@ private:
     };
     using Starts = std::map<int32_t, size_t>;  // by stream; places in the queue
 
-    void GuessClock(Unit& unit);
     bool HasWaited(const SourceClock& clock) const;
     bool GoesOn(const Unit& unit) const;
     bool IsContradicted(const Unit& unit) const;
@@ -96,6 +95,7 @@ private:
 
     std::deque<Unit> units_;
     bool isFinished_ = false;
+    GuessedClock clock_;
     SourceClock newest_;
     bool isNewestGuess_ = false;
     std::vector<Stretch> stretches_;
@@ -107,7 +107,4 @@ private:
         int64_t pieceStart, timeInPiece;
     };
     std::optional<Hole> hole_;  // that no offset has passed yet
-    // Of a source that tells none.
-    SourceClock guessed_;
-    std::map<int32_t, SourceClock> lastGuesses_;
 };

@@ -263,6 +263,14 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
          {A, 9, 501},
          {S, 12, 504},
          {V, 11, 503}},
+        // Damaged stamps, near and far. That one is left out: its packet goes on where the last one ended.
+        {{V, 500, 500},
+         {A, 500, 500},
+         {V, 590, 590},
+         {V, 502, 502},
+         {V, 70000, 0},
+         {V, 504, 504},
+         {A, 504, 504}},
         // Audio that rests for a while.
         {{V, 10, 10}, {A, 10, 10}, {V, 100, 100}, {V, 190, 190}, {A, 189, 189}},
     };
