@@ -374,6 +374,10 @@ const Case kCases[] = {
      "ff $V $A -t 1 a.ts; ff $V $A -t 1 -c:v libx265 -x265-params log-level=none -output_ts_offset 1 b.ts; "
      "cat a.ts b.ts >in.ts",
      0, "Only 1.0 of the (1.9|2.0) seconds"},
+    {"TransportStreamThatChangesItsCodingForAWhile",
+     "ff $V $A -t 1 a.ts; ff $V $A -t 2 -c:v libx265 -x265-params log-level=none -mpegts_start_pid 0x200 "
+     "-output_ts_offset 1 b.ts; ff $V $A -t 1 -output_ts_offset 3 c.ts; cat a.ts b.ts c.ts >in.ts",
+     0, "Only (1.9|2.0) of the (3.9|4.0) seconds"},
     {"TransportStreamThatChangesItsAudio",
      "ff $V $A -t 1 a.ts; ff $V $A -c:a libopus -b:a 250k -output_ts_offset 1 b.ts; cat a.ts b.ts >in.ts", 0,
      "Only 1.0 of the (3.9|4.0) seconds of sound"},

@@ -52,7 +52,9 @@ void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
     // Recorders and editors go on with a key picture, damage with any.
     followsLoss_ |=
         stream == 0 && unit.followsGap && !beginsRecording && (unit.frameType > 1 || LacksPiece(unit));
-    if (stream == 0) FollowRecording(unit, beginsRecording);
+    // Between them there may have been one that can't be read.
+    const bool isReplaced = CountPassedBytes(stream) > places_[stream].passedBytes;
+    if (stream == 0) FollowRecording(unit, beginsRecording && !isReplaced);
     NoteGap(stream, unit, beginsRecording);
     if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsRawStream())) Follow(unit);
     NoteEnd(unit);

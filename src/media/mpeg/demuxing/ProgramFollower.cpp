@@ -41,6 +41,14 @@ const av::AVStreamPIDEntry* FindSubstitute(const av::AVStreamPIDEntry* home,
     return match >= 0 ? &streams[size_t(match)] : nullptr;
 }
 
+/// Transport streams' H.265 isn't decoded. But whoever reads them must learn that pictures are missing.
+int FindUnreadablePictures(std::span<const uint8_t> section) {
+    constexpr uint8_t kH265 = 0x24;
+    const av::PMTView map(section);
+    const auto found = std::ranges::find(map.streams, kH265, &av::PMTView::Stream::streamType);
+    return found != map.streams.end() ? int(found->elementaryPID) : kNoPID;
+}
+
 }  // namespace
 
 void ProgramFollower::Choose(std::span<const int32_t> streamIDs) {
@@ -177,8 +185,12 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstProgr
     for (size_t i = 0; i < streams_.size(); ++i) {
         Stream& stream = streams_[i];
         if (stream.pid != kNoPID) continue;
-        if (const auto* entry = FindSubstitute(Find(home.streams, stream.id), free))
+        const av::AVStreamPIDEntry* const first = Find(home.streams, stream.id);
+        const bool isVideo = first && av::IsVideoStreamKey(first->key);
+        if (const auto* entry = FindSubstitute(first, free))
             take(stream, entry);
+        else if (const int pid = isVideo ? FindUnreadablePictures(section) : kNoPID; pid != kNoPID)
+            stream.pid = pid;
         else if (const auto* same = Find(map, before[i].pid); !same || same->key == av::kStreamUnspecified)
             stream.pid = before[i].pid;  // may go on unnamed
     }
