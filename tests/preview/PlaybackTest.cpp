@@ -10,20 +10,28 @@ TEST(Playback, WhatIsSeenIsInStepWithWhatIsHeard) {
          {std::pair("a.mp4", "-c:v libx264 -c:a aac"), {"a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -c:a mp2"}}) {
         SCOPED_TRACE(name);
         const std::string film = MakeBusyNumberedClip(desktop / name, coding, 5, "25", 320, 192);
-        ExpectOneGoodAttempt([&]() -> std::string {
-            SoundServer speakers;
-            WatchedPlayer player(desktop, film, "320 192");
-            player.Send("pause\nseek 1.2");
-            EXPECT_TRUE(Eventually([&] { return player.screen->Get() == 30; }));
-            player.Send("play");
-            const auto seen = player.screen->WatchUntil(80);
-            const std::vector<int64_t> beeps = speakers.WaitFor(0.1).FindOnsets(0.1f);
-            REQUIRE_BETWEEN(seen.size(), 51, 51);
-            REQUIRE_BETWEEN(beeps.size(), 2, 1000);
-            REQUIRE_BETWEEN(seen[50 - 30].time - beeps[beeps.size() - 2], -40'000, 40'000);
-            REQUIRE_BETWEEN(seen[75 - 30].time - beeps.back(), -40'000, 40'000);
-            return {};
-        });
+        for (const bool wakesLate : {false, true}) {
+            ExpectOneGoodAttempt([&]() -> std::string {
+                SoundServer speakers;
+                WatchedPlayer player(desktop, film, "320 192");
+                player.Send("pause\nseek 1.2");
+                EXPECT_TRUE(Eventually([&] { return player.screen->Get() == 30; }));
+                if (wakesLate) speakers.SetAsleep(true);
+                player.Send("play");
+                if (wakesLate) {
+                    usleep(1'000'000);
+                    REQUIRE_BETWEEN(player.screen->Get(), 30, 30);
+                    speakers.SetAsleep(false);
+                }
+                const auto seen = player.screen->WatchUntil(80);
+                const std::vector<int64_t> beeps = speakers.WaitFor(0.1).FindOnsets(0.1f);
+                REQUIRE_BETWEEN(seen.size(), 51, 51);
+                REQUIRE_BETWEEN(beeps.size(), 2, 1000);
+                REQUIRE_BETWEEN(seen[50 - 30].time - beeps[beeps.size() - 2], -40'000, 40'000);
+                REQUIRE_BETWEEN(seen[75 - 30].time - beeps.back(), -40'000, 40'000);
+                return {};
+            });
+        }
     }
 }
 

@@ -73,6 +73,7 @@ void MoviePlayer::SetMovie(const Movie& movie) {
     reopens_ = true;
     if (!seek_) seek_ = GetPosition();
     changed_.notify_all();
+    audio_.MarkDiscontinuity();
 }
 
 void MoviePlayer::SetPaused(bool paused) {
@@ -153,7 +154,8 @@ size_t MoviePlayer::Render(std::span<float> samples, int64_t heardAt) {
     const int64_t offset = heardAt - ToMicroseconds(nextSample_ * kTimePerSample);
     position_ = GetPosition();
     const bool goesOn = clockOffset_ && std::abs(offset - *clockOffset_) < kMaxJitter;
-    clockOffset_ = goesOn ? *clockOffset_ + (offset - *clockOffset_) / kSmoothing : offset;
+    if (!audio_.IsWaking())  // else the pictures wait with the first samples
+        clockOffset_ = goesOn ? *clockOffset_ + (offset - *clockOffset_) / kSmoothing : offset;
 
     const int64_t first = std::clamp(firstSample_, nextSample_, nextSample_ + count);
     const int64_t end = std::clamp(endOfSamples, first, nextSample_ + count);

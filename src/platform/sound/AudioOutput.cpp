@@ -36,19 +36,18 @@ public:
     ~Device() { Close(); }
 
     int32_t Open();
-    void Wake();
+    int32_t Find();
+    int32_t Prepare();
+    void Wake(std::span<const std::byte> samples);
     void Close();
     /// Answers when a new sample will be heard; 0 unknown.
     int64_t WaitForRoom(size_t frames);
     void Write(std::span<const std::byte> samples);
     void Drain();
 
-    std::atomic<bool> isFound = false, isOpen = false, isWanted = false;
+    std::atomic<bool> isFound = false, isReady = false, isOpen = false, isWanted = false;
 
 private:
-    int32_t Find();
-    int32_t Prepare();
-    bool PlayMoment();
     bool WaitForDevice(size_t frames);
     int64_t ToMicroseconds(int64_t frames) const { return frames * 1'000'000 / settings_.sampleRate; }
 
@@ -62,11 +61,6 @@ int32_t AudioOutput::Device::Open() {
     if (status == kStatusOK) status = Prepare();
     isOpen = status == kStatusOK;
     return status;
-}
-
-void AudioOutput::Device::Wake() {
-    isOpen = Find() == kStatusOK && Prepare() == kStatusOK && PlayMoment();
-    if (!isOpen) Close();
 }
 
 int32_t AudioOutput::Device::Find() {
@@ -95,28 +89,31 @@ int32_t AudioOutput::Device::Prepare() {
         return kStatusAudioFormatRefused;
     }
     bufferFrames_ = buffer;
+    isReady = true;
     return kStatusOK;
 }
 
 /// Only the room for new samples tells that some were played: sound servers make up the delay.
-bool AudioOutput::Device::PlayMoment() {
+void AudioOutput::Device::Wake(std::span<const std::byte> samples) {
     constexpr int64_t kLongestWaking = 10'000'000;
-    const std::vector<std::byte> silence(size_t(snd_pcm_frames_to_bytes(pcm_, settings_.sampleRate / 50)));
-    const snd_pcm_sframes_t written =
-        snd_pcm_writei(pcm_, silence.data(), snd_pcm_uframes_t(settings_.sampleRate / 50));
+    if (!pcm_) return;
+    const auto frames = snd_pcm_uframes_t(snd_pcm_bytes_to_frames(pcm_, ssize_t(samples.size())));
+    const snd_pcm_sframes_t written = snd_pcm_writei(pcm_, samples.data(), frames);
+    if (written < 0) return Close();
     snd_pcm_start(pcm_);
-    const int64_t deadline = GetAudioHostTime() + kLongestWaking;
-    while (isWanted && GetAudioHostTime() < deadline) {
+    for (const int64_t deadline = GetAudioHostTime() + kLongestWaking;
+         isWanted && !isOpen && GetAudioHostTime() < deadline; SleepUntil(GetAudioHostTime() + 500)) {
         const snd_pcm_sframes_t room = snd_pcm_avail(pcm_);
-        if (room < 0) return snd_pcm_recover(pcm_, int(room), 1) >= 0;
-        if (room + written > snd_pcm_sframes_t(bufferFrames_)) return true;
-        SleepUntil(GetAudioHostTime() + 1000);
+        if (room < 0 && snd_pcm_recover(pcm_, int(room), 1) < 0) break;
+        isOpen = room < 0 || room + written > snd_pcm_sframes_t(bufferFrames_);
     }
-    return false;
+    if (!isOpen) return Close();
+    if (written < snd_pcm_sframes_t(frames))  // its buffer is smaller than we asked for
+        Write(samples.subspan(size_t(snd_pcm_frames_to_bytes(pcm_, written))));
 }
 
 void AudioOutput::Device::Close() {
-    isFound = isOpen = false;
+    isFound = isReady = isOpen = false;
     if (pcm_) snd_pcm_close(pcm_);
     pcm_ = nullptr;
 }
@@ -184,9 +181,20 @@ int32_t AudioOutput::Open() {
     return isDone ? *status : int32_t(kStatusAudioDeviceBusy);
 }
 
-void AudioOutput::Wake() {
+void AudioOutput::Find() {
+    const auto find = [device = device_] {
+        if (device->Find() == kStatusOK) (void)device->Prepare();
+    };
+    thread_.Do(find, {});
+}
+
+void AudioOutput::Wake(std::span<const float> samples) {
+    const std::span<const std::byte> bytes = std::as_bytes(samples);
+    const int64_t duration = ToMicroseconds(int64_t(samples.size()) / settings_.channels);
+    heardUntil_ = std::max(heardUntil_, GetAudioHostTime() + duration);
     device_->isWanted = true;
-    thread_.Do([device = device_] { device->Wake(); }, {});
+    thread_.Do([device = device_, copy = std::vector(bytes.begin(), bytes.end())] { device->Wake(copy); },
+               {});
 }
 
 void AudioOutput::Close() {
@@ -200,6 +208,10 @@ bool AudioOutput::IsOpen() const {
 
 bool AudioOutput::IsFound() const {
     return device_->isFound;
+}
+
+bool AudioOutput::IsReady() const {
+    return device_->isReady && !device_->isOpen && thread_.IsIdle();
 }
 
 int64_t AudioOutput::WaitForRoom(size_t frames) {

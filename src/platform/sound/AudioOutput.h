@@ -41,17 +41,21 @@ public:
     /// kStatusOK, kStatusNotFound or an AudioStatus; busy also when the server doesn't answer. Once it does,
     /// the device is open.
     [[nodiscard]] int32_t Open();
-    /// Returns at once, and opens the device once it has played a moment of silence: wireless ones take
-    /// samples long before they are awake.
-    void Wake();
+    /// Returns at once, and finds the device meanwhile. It still stands then.
+    void Find();
+    /// Returns at once. The device that was found gets its first samples, and is open once it has begun to
+    /// play them: wireless ones take samples long before they are awake. The samples mustn't fill its buffer.
+    void Wake(std::span<const float> samples);
     /// What wasn't heard yet is dropped.
     void Close();
     /// False also after the device has failed, and while it hangs.
     bool IsOpen() const;
     /// While it is opened or closed, and when a call is late.
     bool IsBusy() const { return !thread_.IsIdle(); }
-    /// The system has it. While it isn't open yet, it wakes.
+    /// The system has it.
     bool IsFound() const;
+    /// It takes its first samples.
+    bool IsReady() const;
 
     /// Waits until that many sample frames fit; answers the time at which the first of them will be heard.
     int64_t WaitForRoom(size_t frames);

@@ -21,6 +21,7 @@ constexpr int kRate = 48000, kChannels = 2;
 constexpr int kBlocksPerSecond = 50;
 constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
 constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
+constexpr int kFirstBlocks = 3;       // what is left of the device's buffer tells when it plays them
 constexpr int64_t kReopenMicroseconds = 2'000'000;
 // Wireless ones and screens need a second or two.
 constexpr int64_t kLongestWaking = 2'500'000;
@@ -121,44 +122,70 @@ private:
     bool NeedsDevice() const { return isAudible && volume > 0; }
 
     /// The first time after a start always: where closing was late, one may still be open, and asleep.
-    void OpenDevice() {
+    /// True when the device was found and is ready for its first samples.
+    bool FindDevice() {
+        if (device_.IsBusy()) return false;
+        if (nextOpening_ > 0 && device_.IsReady()) return true;
         const bool isOpen = nextOpening_ > 0 && device_.IsOpen();
-        if (isOpen || device_.IsBusy() || GetAudioHostTime() < nextOpening_) return;
-        device_.Wake();
+        if (isOpen || GetAudioHostTime() < nextOpening_) return false;
+        device_.Find();
         nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
+        return false;
     }
 
-    /// What is rendered for a device that wakes is never heard. Where even the system doesn't answer, there
-    /// is none to wait for. False when stopped meanwhile.
+    /// The device keeps the first samples until it is awake; what came later would never be heard. Where even
+    /// the system doesn't answer, there is none to wait for. False when stopped meanwhile.
     bool AwaitDevice() {
         const int64_t start = GetAudioHostTime();
+        int64_t searchStart = start;
+        bool hasSamples = false;
         while (isRunning_ && !isEnding_) {
             if (!NeedsDevice()) return true;
-            OpenDevice();  // once it is closed
-            if (nextOpening_ > 0 && !device_.IsBusy()) return true;
-            const int64_t patience = device_.IsFound() ? kLongestWaking : kLongestSearch;
-            isDeviceDead = isDeviceDead || GetAudioHostTime() - start > patience;
+            if (hasSamples && isDiscontinuous) {  // they are no longer wanted
+                device_.Close();
+                searchStart = GetAudioHostTime();
+                nextOpening_ = 0;
+                hasSamples = false;
+            }
+            if (FindDevice()) {
+                block_.clear();
+                for (int block = 0; block < kFirstBlocks; ++block)
+                    RenderBlock(GetAudioHostTime() + block * 1'000'000 / kBlocksPerSecond);
+                device_.Wake(block_);
+                hasSamples = true;
+            }
+            if (nextOpening_ > 0 && !device_.IsBusy() && !device_.IsReady()) return true;
+            const int64_t deadline =
+                device_.IsFound() ? start + kLongestWaking : searchStart + kLongestSearch;
+            isDeviceDead = isDeviceDead || GetAudioHostTime() > deadline;
             if (isDeviceDead) return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            std::this_thread::sleep_for(std::chrono::microseconds(500));
         }
         return false;
     }
 
     /// False while stopped.
     bool PlayBlock() {
-        if (NeedsDevice()) OpenDevice();
+        block_.assign(kBlockFrames * kChannels, 0);
+        if (NeedsDevice() && FindDevice()) device_.Wake(block_);
         hasDevice = device_.IsOpen();
         if (hasDevice) isDeviceDead = false;
-        const int64_t held = int64_t(limiter_.GetHeldSamples()) * 1'000'000 / kRate;
-        const int64_t heardAt = device_.WaitForRoom(kBlockFrames) + held;
+        const int64_t heardAt = device_.WaitForRoom(kBlockFrames);
+        block_.clear();
+        const bool isRunning = RenderBlock(heardAt);
+        if (!block_.empty()) device_.Write(block_);
+        return isRunning;
+    }
 
+    /// Appends to the block; false while stopped.
+    bool RenderBlock(int64_t heardAt) {
+        heardAt += int64_t(limiter_.GetHeldSamples()) * 1'000'000 / kRate;
         std::unique_lock lock(mutex_);
         const bool isRunning = isRunning_;
         const auto [rate, channels] = form.load();
         const int sourceFrames = std::max(rate / kBlocksPerSecond, 1);
         AudioFrame source = AudioFrame::Allocate(SampleFormat::F32, false, rate, channels, sourceFrames);
         int filled = 0;
-        block_.clear();
         if (isDiscontinuous.exchange(false)) Cut();
         if (isRunning && source) {
             const std::span samples(reinterpret_cast<float*>(source.Plane()),
@@ -171,7 +198,6 @@ private:
         if (filled > 0) AppendSignal(source, filled, {rate, channels});
         if (filled < sourceFrames && !goesOn)
             AppendSilence(kBlockFrames * size_t(sourceFrames - filled) / size_t(sourceFrames));
-        if (!block_.empty()) device_.Write(block_);
         return isRunning;
     }
 

@@ -38,8 +38,8 @@ public:
     void Stop();
     /// The next samples don't continue the last ones: a seek while playing.
     void MarkDiscontinuity();
-    /// Started, and waiting for a device that wakes: Render isn't called yet. A dead one costs two seconds
-    /// and a half, once.
+    /// Started, and waiting for a device that wakes. It has got its first samples from Render, and nobody
+    /// knows yet when they are heard. A dead one costs two seconds and a half, once.
     bool IsWaking() const;
     /// Whether the samples are really heard.
     bool HasDevice() const;

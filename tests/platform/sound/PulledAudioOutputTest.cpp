@@ -205,7 +205,7 @@ TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
         };
         const auto measureWait = [&] {
             const int64_t from = GetAudioHostTime();
-            while (blocks == 0) Sleep(0.001);
+            while (blocks == 0 || output->IsWaking()) Sleep(0.001);
             return double(GetAudioHostTime() - from) / 1e6;
         };
         start(false, 1);

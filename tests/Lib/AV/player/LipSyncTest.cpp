@@ -76,6 +76,40 @@ TEST(LipSync, HoldsAtTheStartAfterSeeksAfterAStallAndAtOtherRates) {
     });
 }
 
+TEST(LipSync, HoldsWhateverIsDoneWhileTheDeviceWakes) {
+    const ScratchFolder folder;
+    SoundServer server;
+    const IndexedClip clip(
+        MakeNumberedClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -c:a ac3 -f dvd", 8, "25", "320x240"));
+    const std::pair<const char*, std::function<void(PlayerRig&)>> cases[] = {
+        {"nothing", [](PlayerRig&) {}},
+        {"another speed", [](PlayerRig& player) { player->SetRate(2); }},
+        {"a pause",
+         [](PlayerRig& player) {
+             player->SetPaused(true);
+             platform::RunMainLoopSlice(0.3);
+             player->SetPaused(false);
+         }},
+        {"a seek", [](PlayerRig& player) { player.Seek(71 * 3600); }}};
+    for (const auto& [name, act] : cases) {
+        SCOPED_TRACE(name);
+        ExpectOneGoodAttempt([&]() -> std::string {
+            server.SetAsleep(true);
+            PlayerRig player(clip);
+            player.Seek(21 * 3600);
+            player->SetPaused(false);
+            platform::RunMainLoopSlice(0.3);
+            REQUIRE_BETWEEN(player.screen->GetLast(), 21, 21);
+            act(player);
+            const int shown = player.screen->GetLast(), next = shown / 25 * 25 + 25;
+            platform::RunMainLoopSlice(0.3);
+            REQUIRE_BETWEEN(player.screen->GetLast(), shown, shown);
+            server.SetAsleep(false);
+            return Measure(server, player, next, next + 25);
+        });
+    }
+}
+
 TEST(LipSync, HoldsBehindAGapInTheAudioWhosePicturesAreShown) {
     const ScratchFolder folder;
     SoundServer server;

@@ -53,6 +53,9 @@ void AVAnalogAudioOutput::Pause() {
     isPlayWanted_ = false;
     pausedAt_ = AVMicroseconds();
     DiscardQueue();
+    if (!unit_ || !unit_->IsWaking()) return;
+    FallSilent();  // nothing was heard that could fade out
+    unit_->MarkDiscontinuity();
 }
 
 void AVAnalogAudioOutput::Stop() {
@@ -103,12 +106,6 @@ void AVAnalogAudioOutput::SetLatencySource(const AVAudioDecoder* decoder) {
     latencySource_ = decoder;
 }
 
-/// The pictures wait for a device that wakes.
-bool AVAnalogAudioOutput::IsConsuming(bool /*isDeviceGivenUp*/) const {
-    const std::lock_guard lock(unitMutex_);
-    return !unit_ || !unit_->IsWaking();
-}
-
 void AVAnalogAudioOutput::HogGranted() {
     const std::lock_guard lock(mutex_);
     if (!std::exchange(isClaimed_, true) && device_.IsDigitalCapable()) device_.SetHogMode(true);
@@ -144,15 +141,25 @@ void AVAnalogAudioOutput::StartUnit() {
     }
     wantsSucker_ = false;
     sucker_.reset();
-    if (std::exchange(isRunning_, true)) return;
-    hasJustStarted_ = true;
-    unit_->Start();
+    if (!std::exchange(isRunning_, true)) {
+        hasJustStarted_ = true;
+        unit_->Start();
+    }
+    NoteWaking(unit_->IsWaking());
 }
 
 void AVAnalogAudioOutput::StopUnit() {
-    if (std::exchange(isRunning_, false)) unit_->Stop();
+    if (std::exchange(isRunning_, false)) {
+        unit_->Stop();
+        NoteWaking(false);
+    }
     fader_.Mute();
     DiscardQueue();
+}
+
+void AVAnalogAudioOutput::NoteWaking(bool isWaking) const {
+    if (const TCounted<AVSynchronizer> synchronizer = GetSynchronizer())
+        synchronizer->NoteWakingOutput(isWaking);
 }
 
 void AVAnalogAudioOutput::ApplyFormat() {
@@ -189,6 +196,7 @@ void AVAnalogAudioOutput::FallSilent() {
 size_t AVAnalogAudioOutput::RenderCallback(std::span<float> samples, int64_t heardAt) {
     [[maybe_unused]] thread_local const int priority = AVSetThreadPriority(AVRealTimePriority());
     // A device that is still empty would take silence for its whole buffer at once, which then comes first.
+    NoteWaking(unit_->IsWaking());
     if (hasJustStarted_.exchange(false))
         if (const TCounted<AVSynchronizer> synchronizer = GetSynchronizer())
             synchronizer->WaitForClock(kWaitForClock);

@@ -37,7 +37,6 @@ public:
     void SetRate(double rate) override;
     void ClearUnderrun() override { isUnderrun_ = false; }
     void SetLatencySource(const AVAudioDecoder* decoder) override;
-    bool IsConsuming(bool isDeviceGivenUp) const override;
 
 private:
     void HogGranted() override;
@@ -47,6 +46,7 @@ private:
     // Under the lock
     void StartUnit();
     void StopUnit();
+    void NoteWaking(bool isWaking) const;
     void ApplyFormat();
     void FollowFormat();
     void StartSucker();
@@ -76,7 +76,7 @@ private:
     std::atomic<bool> isUnderrun_ = false, hasJustStarted_ = false;
 
     mutable std::mutex mutex_;                              // the device's thread only tries it
-    mutable std::mutex unitMutex_;                          // around changes of the unit, too, for the volume
+    std::mutex unitMutex_;                                  // around changes of the unit, too, for the volume
     Format format_ = {.sampleRate = 48000, .channels = 2};  // of the frames that are heard now
     AVAudioProvider* provider_ = nullptr;
     const AVAudioDecoder* latencySource_ = nullptr;

@@ -49,6 +49,12 @@ void AVSynchronizer::RequestStop() {
     changed_.notify_all();
 }
 
+void AVSynchronizer::SetMode(int32_t kinds) {
+    Lock lock(mutex_);
+    mode_ = kinds;
+    clock_->SetHeld(isOutputWaking_ && HasAudio());
+}
+
 void AVSynchronizer::Start() {
     Lock lock(mutex_);
     times_.isHeld = false;
@@ -147,6 +153,12 @@ int64_t AVSynchronizer::NoteAudioTime(int64_t time, int64_t tolerance) {
     clock_->SetTime(time);
     times_.audioDrivesClock = true;
     return time;
+}
+
+void AVSynchronizer::NoteWakingOutput(bool isWaking) {
+    Lock lock(mutex_);
+    isOutputWaking_ = isWaking;
+    clock_->SetHeld(isWaking && HasAudio());
 }
 
 void AVSynchronizer::WaitForClock(std::chrono::milliseconds patience) {

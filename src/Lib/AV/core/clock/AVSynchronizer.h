@@ -40,7 +40,7 @@ public:
     void RequestStop();
 
     // For the player
-    void SetMode(int32_t kinds) { mode_ = kinds; }
+    void SetMode(int32_t kinds);
     bool HasVideo() const { return mode_ & kKindVideo; }
     bool HasAudio() const { return mode_ & kKindAudio; }
     void Start();
@@ -78,6 +78,9 @@ public:
     int64_t NoteAudioTime(int64_t time, int64_t tolerance = 0);
     /// Returns at once while the clock runs.
     void WaitForClock(std::chrono::milliseconds patience);
+    /// Nobody knows yet when the first samples are heard: a clock that runs stands meanwhile, and the
+    /// pictures of a movie with audio wait.
+    void NoteWakingOutput(bool isWaking);
     void SetVideoResyncDisabled(bool disabled) { isVideoResyncDisabled_ = disabled; }
     /// While the clock stands. Played, such audio would hold the pictures back.
     bool IsBeforeFirstVideo(int64_t time) const;
@@ -103,7 +106,7 @@ private:
 
     mutable std::mutex mutex_;
     std::condition_variable changed_;
-    bool isStarted_ = false, isStopRequested_ = false;
+    bool isStarted_ = false, isStopRequested_ = false, isOutputWaking_ = false;
     int64_t resetCount_ = 0;
     struct Times {
         bool isHeld = false;

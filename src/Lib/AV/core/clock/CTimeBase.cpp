@@ -16,7 +16,7 @@ constexpr size_t kMaxSamples = 5;
 }  // namespace
 
 int64_t CTimeBase::Now() const {
-    if (state_ != State::kRunning) return timeAtStart_;
+    if (state_ != State::kRunning || isHeld_) return timeAtStart_;
     const auto advance = int64_t(double(AVMicroseconds() - hostStart_) * kTicksPerSecond * rate_ / 1e6);
     return isReverse_ ? timeAtStart_ - advance : timeAtStart_ + advance;
 }
@@ -63,6 +63,13 @@ int64_t CTimeBase::GetTime() const {
 void CTimeBase::SetTime(int64_t time) {
     Lock lock(mutex_);
     Rebase(time);
+}
+
+void CTimeBase::SetHeld(bool isHeld) {
+    Lock lock(mutex_);
+    if (isHeld == isHeld_) return;
+    Rebase(Now());
+    isHeld_ = isHeld;
 }
 
 double CTimeBase::GetRate() const {

@@ -21,6 +21,8 @@ public:
 
     int64_t GetTime() const;
     void SetTime(int64_t time);
+    /// Its time stands, even while it runs.
+    void SetHeld(bool isHeld);
     double GetRate() const;
     void SetRate(double rate);
     bool IsReverse() const;
@@ -57,7 +59,7 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     State state_ = State::kStopped;
-    bool isReverse_ = false;
+    bool isReverse_ = false, isHeld_ = false;
     double rate_ = 1;
     int64_t hostStart_ = 0, timeAtStart_ = 0, generation_ = 0;
     std::array<std::vector<int64_t>, 2> samples_;
