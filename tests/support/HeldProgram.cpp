@@ -5,13 +5,16 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 extern "C" {
 #include <sys/pidfd.h>
 }
 
 #include <algorithm>
+#include <csignal>
 #include <map>
+#include <string_view>
 #include <vector>
 
 namespace {
@@ -36,10 +39,19 @@ int GoOn(int client) {
     // Whoever ends the client means this process.
     fcntl(client, F_SETOWN, getpid());
     fcntl(client, F_SETFL, O_ASYNC);
+    // Tidying up its libraries takes a tool most of a short run; tests end as usual, which may fail, too.
+    const auto leave = [](int status, void*) {
+        fflush(nullptr);
+        _exit(status);
+    };
+    if (std::string_view(program_invocation_short_name).starts_with("ff")) on_exit(leave, nullptr);
     return heldMain(message.argumentCount, strings.data(), environ);
 }
 
 int Hold(int, char**, char**) {
+    prctl(PR_SET_PDEATHSIG, SIGTERM);  // also when ./test is killed
+    // Shells let what they start in the background ignore these, and so would all that the tests start.
+    for (const int ignored : {SIGINT, SIGQUIT}) signal(ignored, SIG_DFL);
     struct Run {
         pid_t process;
         int client;
