@@ -26,7 +26,7 @@ inline std::string NumberedInputs(double seconds, const std::string& rate, const
 }
 
 inline std::string MakeNumberedClip(const std::string& path, const std::string& coding, double seconds = 4,
-                                    const std::string& rate = "25", const std::string& size = "640x360",
+                                    const std::string& rate = "25", const std::string& size = "320x180",
                                     int first = 0) {
     RunFFmpeg(NumberedInputs(seconds, rate, size, first) + " " + coding + " " + Quoted(path));
     return path;
