@@ -104,7 +104,7 @@ private:
         SetThreadName("audio output");
         while (WaitForStart()) {
             nextOpening_ = 0;
-            declicker_.JumpToVolume(volume);
+            ForgetSignal();
             isAwake_ = AwaitDevice();
             for (int idleBlocks = 0; isAwake_ && idleBlocks < kBlocksAfterStop && !isEnding_;)
                 idleBlocks = PlayBlock() ? 0 : idleBlocks + 1;
@@ -148,6 +148,7 @@ private:
                 hasSamples = false;
             }
             if (FindDevice()) {
+                ForgetSignal();
                 block_.clear();
                 for (int block = 0; block < kFirstBlocks; ++block)
                     RenderBlock(GetAudioHostTime() + block * 1'000'000 / kBlocksPerSecond);
@@ -226,6 +227,15 @@ private:
         const size_t begin = block_.size();
         block_.resize(begin + frames * kChannels);
         declicker_.Process(std::span(block_).subspan(begin), volume);
+    }
+
+    /// What a device was given that never woke wasn't heard.
+    void ForgetSignal() {
+        limiter_ = {};
+        resampler_.Flush();
+        declicker_ = {};
+        declicker_.JumpToVolume(volume);
+        isSilent_ = true;
     }
 
     void Cut() {

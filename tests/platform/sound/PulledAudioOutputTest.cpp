@@ -222,7 +222,10 @@ TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
         output.reset();  // else it would wake the device
         server.SetAsleep(true);
         start(true, 1);
-        Sleep(1.2);
+        Sleep(1);
+        blocks = 0;
+        output->MarkDiscontinuity();  // drops what the device has got
+        Sleep(0.2);
         REQUIRE_BETWEEN(output->IsWaking(), true, true);
         server.SetAsleep(false);
         measureWait();
