@@ -257,12 +257,15 @@ const Case kCases[] = {
      "ff $V $A -q 2 in.ts; edit in.ts 'for p in range(len(d) // 188 - 5, 50, -10): del d[p * 188:p * 188 + "
      "188]'",
      0, "Only 2\\.[0-9] of the 3\\.0 seconds of “[^\n]*\n[^\n]*Up to [12]\\.[0-9] of the 3\\.0 seconds"},
-    {"LongRecordingWithPiecesAndSinglePacketsMissing",
+    {"LongRecordingWithAMinuteAndSinglePacketsMissing",
      "ff -f lavfi -i testsrc2=s=48x32:r=1:d=600 -c:v libx264 -preset ultrafast -g 10 in.ts; edit in.ts "
-     "'a = len(d) // 18800 * 188\n"
-     "for i in range(95, 0, -10): del d[i * a:(i + 1) * a]\n"
+     "'a = len(d) // 1880 * 188; del d[5 * a:6 * a]\n"
      "for p in range(len(d) // 188 - 50, 0, -200): del d[p * 188:p * 188 + 188]'",
-     0, "Only 0:08:[23]. of the 0:10:00 hours of “[^\n]*\n[^\n]*Up to 0:0[0-2]:.. of the 0:10:00 hours"},
+     0, "Only 0:08:[345]. of the 0:10:00 hours of “[^\n]*\n[^\n]*Up to 0:0[0-2]:.. of the 0:10:00 hours"},
+    {"SilentRecordingWithMinutesMissing",
+     "ff -f lavfi -i testsrc2=s=48x32:r=1:d=600 -c:v libx264 -preset ultrafast -g 100 in.ts; edit in.ts "
+     "'a = len(d) // 1880 * 188; del d[4 * a:8 * a]'",
+     0, "Only 0:0[56]:.. of the 0:10:00 hours of “"},
     {"TransportStreamWithoutKeyPicturesWithAPacketMissing",  // they mend themselves within 5 pictures
      "ff $V $A -c:v libx264 -b:v 1M -bf 0 -g 5 -x264-params intra-refresh=1 in.ts; "
      "edit in.ts 'p = len(d) // 564 * 188\n"

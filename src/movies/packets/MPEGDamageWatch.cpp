@@ -22,8 +22,13 @@ int64_t ToReaderTime(int64_t ticks) {
 
 MPEGDamageWatch::MPEGDamageWatch(const CMPSProvider& provider,
                                  const std::vector<PacketSource::Stream>& streams, int64_t duration,
-                                 bool isStated, SourceDamage& damage)
-    : provider_(provider), streams_(streams), duration_(duration), isStated_(isStated), damage_(damage) {}
+                                 bool isStated, bool hasSound, SourceDamage& damage)
+    : provider_(provider),
+      streams_(streams),
+      duration_(duration),
+      isStated_(isStated),
+      hasSound_(hasSound),
+      damage_(damage) {}
 
 void MPEGDamageWatch::Begin(int64_t time) {
     places_.clear();
@@ -90,10 +95,11 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit, bool beg
     last.latestTime = std::exchange(last.nextLatestTime, GetLastTime());
 }
 
-/// Reception is lost for a moment. Longer jumps are recorders' pauses, or another recording begins.
+/// Reception is lost for a moment. Longer jumps are recorders' pauses, or another recording begins. What has
+/// no sound isn't television, and lacks any piece.
 bool MPEGDamageWatch::MayBeLoss(int64_t jump) const {
     constexpr int64_t kLongest = 90 * kReaderTimeScale;
-    return jump > 0 && jump <= std::min(kLongest, duration_);
+    return jump > 0 && jump <= duration_ && (jump <= kLongest || !hasSound_);
 }
 
 /// Where recordings were joined the clock is another one, and the second begins anywhere.

@@ -12,7 +12,7 @@ public:
     /// All of them live as long as the watch. The duration is the source's stated or guessed one.
     /// A disc's tables state the duration, or else it is that of what is there.
     MPEGDamageWatch(const CMPSProvider& provider, const std::vector<PacketSource::Stream>& streams,
-                    int64_t duration, bool isStated, SourceDamage& damage);
+                    int64_t duration, bool isStated, bool hasSound, SourceDamage& damage);
 
     void Begin(int64_t time);  // the units come from there on
     void Add(size_t stream, const MPSAccessUnit& unit);
@@ -64,7 +64,7 @@ private:
     const CMPSProvider& provider_;
     const std::vector<PacketSource::Stream>& streams_;
     const int64_t duration_;
-    const bool isStated_;
+    const bool isStated_, hasSound_;
     SourceDamage& damage_;
 
     std::vector<Place> places_;  // of each stream

@@ -73,7 +73,8 @@ public:
         NoteMissingParts();
         FindMissingStart();
         GiveHeaders();
-        watch_.emplace(provider_, streams_, GetDuration(), source_.ranges.GetDuration() > 0, damage_);
+        watch_.emplace(provider_, streams_, GetDuration(), source_.ranges.GetDuration() > 0,
+                       !info_.audio.empty(), damage_);
     }
 
     int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }

@@ -475,6 +475,25 @@ TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
     }
 }
 
+/// However long it was off between them, and wherever the second one was cut.
+TEST(CMPSProvider, ClipsOfACameraWithoutSoundFollowEachOther) {
+    const ScratchFolder folder;
+    const std::string coding = "-an -c:v libx264 -bf 0 -g 5 ";
+    const std::vector<uint8_t> first = ReadWholeFile(MakeClip(folder / "a.ts", coding, 3)),
+                               second = ReadWholeFile(
+                                   MakeClip(folder / "b.ts", coding + "-output_ts_offset 300", 3));
+    for (const ptrdiff_t packets : {0, 1, 3, 10, 31}) {
+        SCOPED_TRACE(packets);
+        std::vector<uint8_t> joined = first;
+        joined.insert(joined.end(), second.begin() + packets * 188, second.end());
+        WriteWholeFile(folder / "joined.ts", joined);
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "joined.ts")).info;
+        EXPECT_NEAR(Seconds(info.duration), 6, 0.5);
+        EXPECT_NEAR(Seconds(ReadUnits(folder / "joined.ts", AllStreams(info)).back().properties.time), 6,
+                    0.5);
+    }
+}
+
 TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     const ScratchFolder folder;
     for (const char* name : {"a.ts", "a.vob"}) {

@@ -5,34 +5,54 @@
 #include <algorithm>
 #include <utility>
 
+namespace {
+
+constexpr int64_t kRange = 0x1FFFFFFFF;  // it wraps with 33 bits
+
+}  // namespace
+
 void SourceClockWatch::NoteSound() {
     hasSound_ = true;
     ++soundPackets_;
 }
 
-void SourceClockWatch::Note(int64_t time, int64_t longestHole) {
-    Follow(time, longestHole, false);
+void SourceClockWatch::Jump() {
+    clock_ = {};
+    counters_.clear();
+    lacksPackets_ = hasPaused_ = false;
 }
 
 bool SourceClockWatch::Note(const av::TSPacketRef& packet, int64_t longestHole) {
-    const int pid = packet.GetPID(), counter = packet.GetContinuityCounter();
-    const std::optional<Packet> last = std::exchange(lastPacket_, Packet{pid, counter});
-    const bool goesOn =
-        !last || last->pid != pid || counter == last->counter || counter == (last->counter + 1) % 16;
+    NoteCounter(packet);
     bool isJumpAnnounced = false;
     const int64_t time = av::TSPacketGetPCR(packet, &isJumpAnnounced);
     if (time < 0) return false;
     if (isJumpAnnounced) ++clock_.breaks, clock_.time = -1;
-    Follow(time, longestHole, !goesOn);
+    Follow(time, longestHole);
     return true;
+}
+
+/// The clock may be told before the first packet behind a hole.
+void SourceClockWatch::NoteCounter(const av::TSPacketRef& packet) {
+    const int counter = packet.GetContinuityCounter();
+    const auto [last, isFirst] = counters_.try_emplace(packet.GetPID(), counter);
+    const bool goesOn = counter == last->second || counter == (last->second + 1) % 16;
+    last->second = counter;
+    if (goesOn) return;
+    lacksPackets_ = true;
+    if (std::exchange(hasPaused_, false)) ++clock_.breaks;
 }
 
 /// Nobody may tell it while the pictures stand still: then sound goes on, or there is none in the source, and
 /// nothing is missing. Else a long step is a jump.
-void SourceClockWatch::Follow(int64_t time, int64_t longestHole, bool followsLoss) {
-    const int64_t step = clock_.time < 0 ? 0 : (time - clock_.time) & 0x1FFFFFFFF;  // wraps with 33 bits
-    const bool mayPause = hasSound_ ? soundPackets_ * kTicksPerSecond > step : !followsLoss;
-    if (step > std::max((mayPause ? 3600 : 10) * kTicksPerSecond, longestHole)) ++clock_.breaks;
+void SourceClockWatch::Follow(int64_t time, int64_t longestHole) {
+    const int64_t step = clock_.time < 0 ? 0 : (time - clock_.time) & kRange;
+    const bool mayPause = hasSound_ ? soundPackets_ * kTicksPerSecond > step : !lacksPackets_;
+    const bool isLong = step > std::max(10 * kTicksPerSecond, longestHole);
+    const bool isBreak = isLong && (!mayPause || step > 3600 * kTicksPerSecond);
+    clock_.breaks += isBreak;
+    hasPaused_ = isLong && !isBreak && !hasSound_;
     clock_.time = time;
     soundPackets_ = 0;
+    lacksPackets_ = false;
 }

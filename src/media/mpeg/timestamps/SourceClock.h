@@ -4,7 +4,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 
 #include <cstdint>
-#include <optional>
+#include <map>
 
 /// What it said last.
 struct SourceClock {
@@ -16,24 +16,25 @@ class SourceClockWatch {
 public:
     const SourceClock& Get() const { return clock_; }
     /// Reading begins elsewhere, and so does the count of breaks.
-    void Jump() { clock_ = {}; }
+    void Jump();
     /// In another piece of a disc's title the clock may be any.
     void Break() { ++clock_.breaks; }
     /// A packet of sound has begun.
     void NoteSound();
     /// Behind missing data the clock may have gone on for `longestHole`.
-    void Note(int64_t time, int64_t longestHole = 0);
-    /// The same of the transport packets in which it comes. False when there is none in this one.
+    void Note(int64_t time, int64_t longestHole = 0) { Follow(time, longestHole); }
+    /// Of the transport packets of the streams, and of those in which it comes. False when there is none in
+    /// this one.
     bool Note(const av::TSPacketRef& packet, int64_t longestHole = 0);
 
 private:
-    void Follow(int64_t time, int64_t longestHole, bool followsLoss);
+    void NoteCounter(const av::TSPacketRef& packet);
+    void Follow(int64_t time, int64_t longestHole);
 
     SourceClock clock_;
     bool hasSound_ = false;
-    int64_t soundPackets_ = 0;  // since the clock was told
-    struct Packet {
-        int pid, counter;
-    };
-    std::optional<Packet> lastPacket_;
+    int64_t soundPackets_ = 0;     // since the clock was told
+    std::map<int, int> counters_;  // of the last packets, by PID
+    bool lacksPackets_ = false;    // since the clock was told
+    bool hasPaused_ = false;       // before it was told
 };
