@@ -373,7 +373,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     WatchRanges();
     if (bytes.size() < 14) return;
     const int64_t time = ReadPackClock(bytes);
-    clock_.Note(time, GetLongestHole());
+    clock_.Note(bytes, GetLongestHole());
     NoteClock();
     for (Followed* followed : {&sound_, &pictures_}) followed->follower.NoteClock(time);
     if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;

@@ -160,6 +160,19 @@ int64_t ReadPackClock(std::span<const uint8_t> bytes) {
     return clock << 15 | reader.GetBits(15);
 }
 
+bool RepeatsTimestamp(std::span<const uint8_t> pack) {
+    constexpr uint32_t kSystemHeader = 0x1BB;
+    ByteReader in(pack);
+    const bool isMPEG2 = in.At(4).U8() >> 6 == 1;
+    in.Skip(isMPEG2 ? 14 + (in.At(13).U8() & 7) : 12);
+    if (in.At(in.GetPosition()).BE32() == kSystemHeader) in.Skip(6u + in.At(in.GetPosition() + 4).BE16());
+    const std::span<const uint8_t> packet = in.Rest();
+    if (packet.size() < 4 || !HasPESHeader(packet[3])) return false;
+    const PESHeader header = ParsePESHeaderBytes(packet);
+    const int64_t timestamp = header.dts != 0 ? header.dts : header.pts;
+    return timestamp != 0 && timestamp == ReadPackClock(pack);
+}
+
 int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes) {
     constexpr uint32_t kPackHeader = 0x1BA;
     const ByteReader in(bytes);

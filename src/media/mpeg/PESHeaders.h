@@ -38,6 +38,8 @@ OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap&
 
 /// The system_clock_reference_base of a pack header, from its start code on; -1 for too few bytes.
 int64_t ReadPackClock(std::span<const uint8_t> bytes);
+/// Whether that only repeats the first timestamp behind it: some multiplexers have no clock of their own.
+bool RepeatsTimestamp(std::span<const uint8_t> pack);
 
 /// The distance of the packs when the bytes begin with a pack header: 2,048, 2,324, 2,352, 4,096, or 0.
 int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes);

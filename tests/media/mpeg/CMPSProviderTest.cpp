@@ -396,13 +396,17 @@ TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
     const ScratchFolder folder;
     const std::string h264 = "-c:v libx264 -x264-params b-adapt=0:bframes=3", mpeg2 = "-c:v mpeg2video -bf 2";
     const std::string statedAs25 = " -bsf:v setts=pts=PTS*100:dts=DTS*100";
-    const std::tuple<std::string, const char*, int64_t> kCodings[] = {
-        {h264, "1", 1}, {h264, "1/4", 4}, {h264 + statedAs25, "25", 4}, {mpeg2 + statedAs25, "25", 4}};
-    for (const auto& [coding, rate, seconds] : kCodings) {
-        SCOPED_TRACE(coding);
-        const std::string path =
-            MakeClip(folder / "a.ts", "-an -frames:v 12 -f mpegts " + coding, 48, "64x48", rate);
+    const std::tuple<const char*, std::string, const char*, int64_t> kCodings[] = {
+        {"a.ts", h264, "1", 1},
+        {"a.ts", h264, "1/4", 4},
+        {"a.ts", h264 + statedAs25, "25", 4},
+        {"a.ts", mpeg2 + statedAs25, "25", 4},
+        {"a.vob", mpeg2 + " -q:v 10 -bsf:v setts=pts=PTS*25:dts=DTS*25", "25", 1}};
+    for (const auto& [name, coding, rate, seconds] : kCodings) {
+        SCOPED_TRACE(name + coding);
+        const std::string path = MakeClip(folder / name, "-an -frames:v 12 " + coding, 48, "320x240", rate);
         ForgetDecodingTimes(path);
+        if (path.ends_with("vob")) ForgetClock(path);
         std::set<int64_t> times;
         for (const Unit& unit : ReadUnits(path, {AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0]}))
             times.insert(unit.properties.time);

@@ -1,6 +1,7 @@
 #include "media/mpeg/timestamps/SourceClock.h"
 
 #include "core/MediaTime.h"
+#include "media/mpeg/PESHeaders.h"
 
 #include <algorithm>
 #include <utility>
@@ -20,6 +21,16 @@ void SourceClockWatch::Jump() {
     clock_ = {};
     counters_.clear();
     lacksPackets_ = hasPaused_ = false;
+}
+
+/// A clock that is only made of timestamps goes to and fro with those of the pictures.
+void SourceClockWatch::Note(std::span<const uint8_t> pack, int64_t longestHole) {
+    constexpr int64_t kFarthest = 10 * kTicksPerSecond;
+    const int64_t time = ReadPackClock(pack), back = (clock_.time - time) & kRange;
+    if (clock_.time >= 0 && back > 0 && back <= kFarthest && RepeatsTimestamp(pack))
+        clock_.time = time;
+    else
+        Follow(time, longestHole);
 }
 
 bool SourceClockWatch::Note(const av::TSPacketRef& packet, int64_t longestHole) {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <map>
+#include <span>
 
 /// What it said last.
 struct SourceClock {
@@ -21,8 +22,9 @@ public:
     void Break() { ++clock_.breaks; }
     /// A packet of sound has begun.
     void NoteSound();
-    /// Behind missing data the clock may have gone on for `longestHole`.
-    void Note(int64_t time, int64_t longestHole = 0) { Follow(time, longestHole); }
+    /// Of a program stream's pack, from its header on. Behind missing data the clock may have gone on for
+    /// `longestHole`.
+    void Note(std::span<const uint8_t> pack, int64_t longestHole = 0);
     /// Of the transport packets of the streams, and of those in which it comes. False when there is none in
     /// this one.
     bool Note(const av::TSPacketRef& packet, int64_t longestHole = 0);
