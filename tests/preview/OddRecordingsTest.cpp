@@ -670,6 +670,31 @@ INSTANTIATE_TEST_SUITE_P(
                     std::pair("MPEG2WithAC3", "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -c:a ac3")),
     [](const auto& test) { return std::string(test.param.first); });
 
+/// Where no sound goes on, the clock may only have paused.
+TEST(OtherTracks, TellThatTheClockJumpsBeforeTheChosenSoundBegins) {
+    constexpr int kSeconds = 3;
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const std::string path = MakeNumberedClip(folder / "a.ts", std::string("-map 0 -map 1 -map 1 ") + kMPEG2,
+                                              kSeconds, "25", "160x48");
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    ChangePackets(bytes, [](Stream& stream) {
+        SendPicturesEarly(stream, 0.3, {"", 300}, kSeconds / 2.0, true);
+        const auto begin = stream.begin() + ptrdiff_t(stream.size() * 4 / 5);
+        stream.erase(std::remove_if(stream.begin(), begin,
+                                    [](const TSPacket& packet) { return packet.Ref().GetPID() == 0x101; }),
+                     begin);
+    });
+    WriteWholeFile(path, bytes);
+    const Shown converted = Convert(path);
+    EXPECT_EQ(converted.pictures.back().second, kSeconds * 25 - 1);
+    ExpectOneGoodAttempt([&] {
+        Shown previewed = Preview(path, av::kContainerNone);
+        previewed.sound = converted.sound;  // with the silence before it
+        return Compare(converted, previewed);
+    });
+}
+
 /// Recordings begin and end at any packet.
 TEST_P(Television, IsWholeWhereItWasCutAndJoined) {
     constexpr int kSeconds = 12;

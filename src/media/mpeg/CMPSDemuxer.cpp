@@ -275,14 +275,13 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     }
     PIDState& state = states_[size_t(pid)];
     if (pid == 0) WatchProgramTable(ref.GetContinuityCounter(), position);
-    const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
-    const bool startsPES = ref.StartsUnit() && payload.size() >= 4 && ByteReader(payload).BE24() == 1 &&
-                           HasPESHeader(payload[3]);
-    if (startsPES || (state.selected && ref.IsScrambled())) NoteContent(pid);
-    if (startsPES && payload[3] >> 4 != 0xE) clock_.NoteSound();
+    const uint8_t startedID = FindStartOfPES(ref);
+    const bool startsSound = startedID != 0 && startedID >> 4 != 0xE;
+    if (startedID != 0 || (state.selected && ref.IsScrambled())) NoteContent(pid);
+    if (startsSound) clock_.NoteSound();
     if (follower_.IsOtherAudio(pid))
-        PassAudio(payload.size());
-    else if (startsPES && state.selected && payload[3] >> 4 != 0xE)
+        PassAudio(av::TSPacketGetPayload(ref).size());
+    else if (startsSound && state.selected)
         passedAudio_ = 0;
     if (ref.HasTransportError()) return false;
     if (TellsClock(pid) && clock_.Note(ref, GetLongestHole())) NoteClock();

@@ -182,3 +182,9 @@ int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes) {
     }
     return 0;
 }
+
+uint8_t FindStartOfPES(const av::TSPacketRef& packet) {
+    const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
+    const bool startsPES = packet.StartsUnit() && payload.size() >= 4 && ByteReader(payload).BE24() == 1;
+    return startsPES && HasPESHeader(payload[3]) ? payload[3] : 0;
+}

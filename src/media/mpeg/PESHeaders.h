@@ -1,6 +1,7 @@
 // Headers of PES packets and program streams (ISO/IEC 11172-1 and 13818-1).
 #pragma once
 
+#include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
 #include "core/Status.h"
 
@@ -48,3 +49,6 @@ int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes);
 constexpr bool HasPESHeader(uint8_t streamId) {
     return streamId == 0xBD || (streamId >= 0xC0 && streamId <= 0xEF) || streamId == 0xFA || streamId == 0xFD;
 }
+
+/// The id of the stream whose PES packet with such a header begins in this transport packet; 0 none.
+uint8_t FindStartOfPES(const av::TSPacketRef& packet);

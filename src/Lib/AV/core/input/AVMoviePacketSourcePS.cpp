@@ -119,6 +119,7 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
         if (ParseProgramStreamMap(packet, map) == noErr && map.videoKey >= 0) mappedVideoKey_ = map.videoKey;
         return;
     }
+    if (HasPESHeader(packet[3]) && packet[3] >> 4 != 0xE) clock_.NoteSound();
     std::optional<ProgramPacketReader::Piece> piece = packetReader_.Read(packet);
     const std::optional<Stream> stream = piece ? Identify(*piece) : std::nullopt;
     if (!stream) return;
@@ -138,7 +139,6 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     repair_->Repair(piece->streamID, *piece);
     record.pts = piece->pts;
     record.dts = piece->dts;
-    if (stream->slot == kSlotAudio) clock_.NoteSound();
     record.clock = clock_.Get();
     const int32_t last = std::exchange(lastIdentifiers_[stream->slot], piece->streamID);
     if (last != 0 && last != piece->streamID) record.flags |= AVFeedPacket::kDiscontinuity;

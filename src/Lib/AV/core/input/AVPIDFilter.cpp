@@ -7,6 +7,7 @@
 #include "Lib/AV/core/input/AVSourceFile.h"
 #include "Lib/AV/ts/PMTStreams.h"
 #include "core/text/Languages.h"
+#include "media/mpeg/PESHeaders.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/analysis/StreamDescriber.h"
 
@@ -340,6 +341,7 @@ void AVPIDFilter::ReadStart() {
 
 void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vector<AVFeedPacket>& records) {
     const int pid = packet.GetPID();
+    if (const uint8_t id = FindStartOfPES(packet); id != 0 && id >> 4 != 0xE) clock_.NoteSound();
     const bool tellsClock = repair_.TellsClock(pid) || pid == follower_.GetClockPID() ||
                             std::ranges::count(current_, pid, &AVStreamPIDEntry::pid);
     if (tellsClock && clock_.Note(packet)) router_.NoteClock(clock_.Get().time);
@@ -349,7 +351,6 @@ void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vec
         if (slot == kSlotAudio && isSilent && current_[kSlotVideo].pid > 0) return;
         record.kind = feedKinds_[slot];
         if (!router_.Read(packet, slot, record)) return;
-        if (slot == kSlotAudio && record.flags & AVFeedPacket::kPESStart) clock_.NoteSound();
         record.clock = clock_.Get();
         if (std::exchange(isSwitched_[slot], false)) record.flags |= AVFeedPacket::kDiscontinuity;
         return records.push_back(record);
