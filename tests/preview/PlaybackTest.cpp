@@ -2,6 +2,8 @@
 #include "support/SoundServer.h"
 #include "support/WatchedPlayer.h"
 
+#include <future>
+
 namespace {
 
 TEST(Playback, WhatIsSeenIsInStepWithWhatIsHeard) {
@@ -18,10 +20,11 @@ TEST(Playback, WhatIsSeenIsInStepWithWhatIsHeard) {
                 EXPECT_TRUE(Eventually([&] { return player.screen->Get() == 30; }));
                 if (wakesLate) speakers.SetAsleep(true);
                 player.Send("play");
+                std::future<void> waking;
                 if (wakesLate) {
                     usleep(1'000'000);
                     REQUIRE_BETWEEN(player.screen->Get(), 30, 30);
-                    speakers.SetAsleep(false);
+                    waking = std::async(std::launch::async, [&] { speakers.SetAsleep(false); });
                 }
                 const auto seen = player.screen->WatchUntil(80);
                 const std::vector<int64_t> beeps = speakers.WaitFor(0.1).FindOnsets(0.1f);
