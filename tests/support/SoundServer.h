@@ -97,7 +97,7 @@ public:
         RunCommand("pactl -s unix:" + folder_ / "p" + " set-sink-volume t " + std::to_string(percent) + "%");
     }
     /// The device takes samples and plays none, as a wireless one does while it wakes. The recording begins
-    /// anew when it is awake.
+    /// anew when it is awake. It falls asleep once nobody plays.
     void SetAsleep(bool isAsleep) {
         // It only falls asleep when nobody plays any more.
         while (isAsleep && !RunCommand("pactl -s unix:" + folder_ / "p" + " list short sink-inputs").empty())
@@ -106,7 +106,9 @@ public:
             const std::lock_guard lock(mutex_);
             recording_ = {};
         }
-        RunCommand("pactl -s unix:" + folder_ / "p" + " suspend-sink t " + (isAsleep ? "1" : "0"));
+        const std::string control = "pactl -s unix:" + folder_ / "p";
+        while (isAsleep && !RunCommand(control + " list short sink-inputs").empty()) usleep(10'000);
+        RunCommand(control + " suspend-sink t " + (isAsleep ? "1" : "0"));
     }
     /// It takes no sample and answers no call until it goes on.
     void SetHanging(bool isHanging) const { kill(server_.id, isHanging ? SIGSTOP : SIGCONT); }

@@ -139,13 +139,21 @@ private:
         const int64_t start = GetAudioHostTime();
         int64_t searchStart = start;
         bool hasSamples = false;
+        const auto dropSamples = [&] {  // else it plays them once it wakes
+            if (!std::exchange(hasSamples, false)) return;
+            device_.Close();
+            searchStart = GetAudioHostTime();
+            nextOpening_ = 0;
+        };
         while (isRunning_ && !isEnding_) {
-            if (!NeedsDevice()) return true;
-            if (hasSamples && isDiscontinuous) {  // they are no longer wanted
-                device_.Close();
-                searchStart = GetAudioHostTime();
-                nextOpening_ = 0;
-                hasSamples = false;
+            if (isDiscontinuous.exchange(false)) dropSamples();
+            if (nextOpening_ > 0 && !device_.IsBusy() && !device_.IsReady()) return true;
+            const int64_t deadline =
+                device_.IsFound() ? start + kLongestWaking : searchStart + kLongestSearch;
+            isDeviceDead = isDeviceDead || GetAudioHostTime() > deadline;
+            if (isDeviceDead || !NeedsDevice()) {
+                dropSamples();
+                return true;
             }
             if (FindDevice()) {
                 ForgetSignal();
@@ -155,11 +163,6 @@ private:
                 device_.Wake(block_);
                 hasSamples = true;
             }
-            if (nextOpening_ > 0 && !device_.IsBusy() && !device_.IsReady()) return true;
-            const int64_t deadline =
-                device_.IsFound() ? start + kLongestWaking : searchStart + kLongestSearch;
-            isDeviceDead = isDeviceDead || GetAudioHostTime() > deadline;
-            if (isDeviceDead) return true;
             std::this_thread::sleep_for(std::chrono::microseconds(500));
         }
         return false;
@@ -187,7 +190,7 @@ private:
         const int sourceFrames = std::max(rate / kBlocksPerSecond, 1);
         AudioFrame source = AudioFrame::Allocate(SampleFormat::F32, false, rate, channels, sourceFrames);
         int filled = 0;
-        if (isDiscontinuous.exchange(false)) Cut();
+        if (isAwake_ && isDiscontinuous.exchange(false)) Cut();
         if (isRunning && source) {
             const std::span samples(reinterpret_cast<float*>(source.Plane()),
                                     size_t(sourceFrames) * size_t(channels));
@@ -281,6 +284,7 @@ void PulledAudioOutput::Start() {
 }
 void PulledAudioOutput::Stop() {
     implementation_->SetRunning(false);
+    MarkDiscontinuity();
 }
 void PulledAudioOutput::MarkDiscontinuity() {
     implementation_->isDiscontinuous = true;

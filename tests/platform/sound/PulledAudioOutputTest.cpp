@@ -219,18 +219,24 @@ TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
         server.SetAsleep(false);
         while (!output->HasDevice()) Sleep(0.01);
 
-        output.reset();  // else it would wake the device
-        server.SetAsleep(true);
-        start(true, 1);
-        Sleep(1);
-        blocks = 0;
-        output->MarkDiscontinuity();  // drops what the device has got
-        Sleep(0.2);
-        REQUIRE_BETWEEN(output->IsWaking(), true, true);
-        server.SetAsleep(false);
-        measureWait();
-        const SoundRecording heard = server.WaitFor(0.2);
-        REQUIRE_BETWEEN(std::ranges::count(heard.left, kFirst), 700, 960);  // it fades in
+        // What the device has got is dropped, then.
+        const std::tuple<void (*)(PulledAudioOutput&), int, int> cases[] = {
+            {[](auto& playing) { playing.SetVolume(0); }, 0, 0},
+            {[](auto& playing) { playing.MarkDiscontinuity(); }, 700, 960},  // a block that fades in
+            {[](auto& playing) { playing.Stop(), playing.Start(); }, 700, 960}};
+        for (const auto& [act, least, most] : cases) {
+            output.reset();  // else it would wake the device
+            server.SetAsleep(true);
+            start(true, 1);
+            Sleep(0.5);
+            blocks = 0;
+            act(*output);
+            Sleep(0.2);
+            REQUIRE_BETWEEN(output->IsWaking(), least > 0, least > 0);
+            server.SetAsleep(false);
+            measureWait();
+            REQUIRE_BETWEEN(std::ranges::count(server.WaitFor(0.2).left, kFirst), least, most);
+        }
 
         server.SetHanging(true);  // so it isn't closed in time
         Sleep(0.3);
