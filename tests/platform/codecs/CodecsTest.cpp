@@ -155,7 +155,9 @@ TEST(Codecs, DamageIsToldOfTheSameFramesHoweverManyThreadsDecode) {
     const ScratchFolder folder;
     for (const std::string coding : {"libx264", "mpeg4 -bf 2"}) {
         SCOPED_TRACE(coding);
-        const std::string path = MakeClip(folder / "a.mkv", "-an -c:v " + coding + " -bsf:v noise=2000", 4);
+        // The same clip on every machine: some damage FFmpeg's threads really decode differently, each time.
+        const std::string path =
+            MakeClip(folder / "a.mkv", "-an -c:v " + coding + " -threads 2 -bsf:v noise=2000", 4);
         const auto findDamage = [&](int threads) {
             std::vector<int64_t> times;
             for (const VideoFrame& frame : DecodePictures(path, {.threads = threads}))
