@@ -36,8 +36,9 @@ int GoOn(int client) {
     fchdir(message.descriptors[3]);
     for (int i = 0; i < 3; ++i) dup2(message.descriptors[i], i);
     for (const int descriptor : message.descriptors) close(descriptor);
-    // Whoever ends the client means this process.
-    fcntl(client, F_SETOWN, getpid());
+    // Whoever ends the client means this process, and what it has started by then.
+    setpgid(0, 0);
+    fcntl(client, F_SETOWN, -getpid());
     fcntl(client, F_SETFL, O_ASYNC);
     // Tidying up its libraries takes a tool most of a short run; tests end as usual, which may fail, too.
     const auto leave = [](int status, void*) {
@@ -80,6 +81,10 @@ int Hold(int, char**, char**) {
             for (const pollfd& entry : polled) close(entry.fd);
             for (const auto& [descriptor, run] : running) close(run.client);
             return GoOn(client);
+        }
+        if (process < 0) {
+            close(client);
+            continue;
         }
         const int descriptor = pidfd_open(process, 0);
         running[descriptor] = {process, client};

@@ -3,6 +3,7 @@
 #include "support/HeldProgram.h"
 
 #include <fcntl.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 
 #include <csignal>
@@ -14,6 +15,7 @@ int main(int count, char** arguments) {
     if (getName(program) == "start-held") {
         if (--count == 0) return 127;
         program = *++arguments;
+        prctl(PR_SET_PDEATHSIG, SIGTERM);  // also when ctest is killed
     }
 
     const sockaddr_un address = GetHolderAddress(getName(program));
@@ -39,6 +41,7 @@ int main(int count, char** arguments) {
     }
     int status;
     if (recv(holder, &status, sizeof status, 0) != sizeof status) return 127;
-    if (WIFSIGNALED(status)) raise(WTERMSIG(status));
-    return WEXITSTATUS(status);
+    if (!WIFSIGNALED(status)) return WEXITSTATUS(status);
+    raise(WTERMSIG(status));
+    return 128 + WTERMSIG(status);  // we ignore that one
 }
