@@ -99,9 +99,6 @@ public:
     /// The device takes samples and plays none, as a wireless one does while it wakes. The recording begins
     /// anew when it is awake. It falls asleep once nobody plays.
     void SetAsleep(bool isAsleep) {
-        // It only falls asleep when nobody plays any more.
-        while (isAsleep && !RunCommand("pactl -s unix:" + folder_ / "p" + " list short sink-inputs").empty())
-            usleep(10'000);
         {
             const std::lock_guard lock(mutex_);
             recording_ = {};
