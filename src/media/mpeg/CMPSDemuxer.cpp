@@ -284,7 +284,8 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     else if (startsSound && state.selected)
         passedAudio_ = 0;
     if (ref.HasTransportError()) return false;
-    if (TellsClock(pid) && clock_.Note(ref, GetLongestHole())) NoteClock();
+    const bool isCounted = TellsClock(pid) || follower_.IsTable(pid);
+    if (isCounted && clock_.Note(ref, GetLongestHole())) NoteClock();
     if (!state.selected) return false;
     if (ref.IsScrambled()) {
         ++scrambledPackets_;

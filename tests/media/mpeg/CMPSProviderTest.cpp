@@ -1,3 +1,4 @@
+#include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
@@ -483,10 +484,13 @@ TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
 TEST(CMPSProvider, ClipsOfACameraWithoutSoundFollowEachOther) {
     const ScratchFolder folder;
     const std::string coding = "-an -c:v libx264 -bf 0 -g 5 ";
-    const std::vector<uint8_t> first = ReadWholeFile(MakeClip(folder / "a.ts", coding, 3)),
-                               second = ReadWholeFile(
-                                   MakeClip(folder / "b.ts", coding + "-output_ts_offset 300", 3));
-    for (const ptrdiff_t packets : {0, 1, 3, 10, 31}) {
+    std::vector<uint8_t> first = ReadWholeFile(MakeClip(folder / "a.ts", coding, 3));
+    const std::vector<uint8_t> second =
+        ReadWholeFile(MakeClip(folder / "b.ts", coding + "-output_ts_offset 300", 3));
+    // By chance, the pictures' packets seem to go on in the second. Then its tables tell.
+    while (av::TSPacketRef{&first[first.size() - 188]}.GetContinuityCounter() != 15)
+        first.resize(first.size() - 188);
+    for (const ptrdiff_t packets : {0, 1, 4, 10, 31}) {
         SCOPED_TRACE(packets);
         std::vector<uint8_t> joined = first;
         joined.insert(joined.end(), second.begin() + packets * 188, second.end());

@@ -25,8 +25,8 @@ public:
     /// Of a program stream's pack, from its header on. Behind missing data the clock may have gone on for
     /// `longestHole`.
     void Note(std::span<const uint8_t> pack, int64_t longestHole = 0);
-    /// Of the transport packets of the streams, and of those in which it comes. False when there is none in
-    /// this one.
+    /// Of the transport packets of the streams and tables, and of those in which it comes. False when there
+    /// is none in this one.
     bool Note(const av::TSPacketRef& packet, int64_t longestHole = 0);
 
 private:

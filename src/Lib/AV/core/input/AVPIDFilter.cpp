@@ -311,6 +311,7 @@ void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadReques
     for (const TSPacketRef& packet : packets) {
         const int64_t position = request.position + (packet.packet - buffer.bytes.data());
         FollowProgram(packet, position, lock);
+        if (follower_.IsTable(packet.GetPID())) clock_.Note(packet);
         if (packet.GetPID() == kNullPID || packet.IsScrambled() || CollectSections(packet)) continue;
         Route(packet, {.position = position, .indexTime = request.indexTime}, buffer.packets);
     }
