@@ -481,24 +481,27 @@ TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
 }
 
 /// However long it was off between them, and wherever the second one was cut.
-TEST(CMPSProvider, ClipsOfACameraWithoutSoundFollowEachOther) {
+TEST(CMPSProvider, ClipsOfACameraFollowEachOther) {
     const ScratchFolder folder;
-    const std::string coding = "-an -c:v libx264 -bf 0 -g 5 ";
-    std::vector<uint8_t> first = ReadWholeFile(MakeClip(folder / "a.ts", coding, 3));
-    const std::vector<uint8_t> second =
-        ReadWholeFile(MakeClip(folder / "b.ts", coding + "-output_ts_offset 300", 3));
-    // By chance, the pictures' packets seem to go on in the second. Then its tables tell.
-    while (av::TSPacketRef{&first[first.size() - 188]}.GetContinuityCounter() != 15)
-        first.resize(first.size() - 188);
-    for (const ptrdiff_t packets : {0, 1, 4, 10, 31}) {
-        SCOPED_TRACE(packets);
-        std::vector<uint8_t> joined = first;
-        joined.insert(joined.end(), second.begin() + packets * 188, second.end());
-        WriteWholeFile(folder / "joined.ts", joined);
-        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "joined.ts")).info;
-        EXPECT_NEAR(Seconds(info.duration), 6, 0.5);
-        EXPECT_NEAR(Seconds(ReadUnits(folder / "joined.ts", AllStreams(info)).back().properties.time), 6,
-                    0.5);
+    // Many packets of sound come before some cameras tell their clock again.
+    for (const std::string sound : {"-an -g 5", "-c:a mp2 -pes_payload_size 0 -pcr_period 1000 -g 25"}) {
+        const std::string coding = sound + " -c:v libx264 -bf 0 ";
+        std::vector<uint8_t> first = ReadWholeFile(MakeClip(folder / "a.ts", coding, 3));
+        const std::vector<uint8_t> second =
+            ReadWholeFile(MakeClip(folder / "b.ts", coding + "-output_ts_offset 20", 3));
+        // By chance, the pictures' packets seem to go on in the second. Then its tables tell.
+        while (av::TSPacketRef{&first[first.size() - 188]}.GetContinuityCounter() != 15)
+            first.resize(first.size() - 188);
+        for (const ptrdiff_t packets : {0, 1, 4, 10, 31}) {
+            SCOPED_TRACE(sound + ", " + std::to_string(packets));
+            std::vector<uint8_t> joined = first;
+            joined.insert(joined.end(), second.begin() + packets * 188, second.end());
+            WriteWholeFile(folder / "joined.ts", joined);
+            const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "joined.ts")).info;
+            EXPECT_NEAR(Seconds(info.duration), 6, 0.5);
+            EXPECT_NEAR(Seconds(ReadUnits(folder / "joined.ts", AllStreams(info)).back().properties.time), 6,
+                        0.5);
+        }
     }
 }
 

@@ -54,15 +54,25 @@ void SourceClockWatch::NoteCounter(const av::TSPacketRef& packet) {
     if (std::exchange(hasPaused_, false)) ++clock_.breaks;
 }
 
+/// That a packet may hold. Some sources tell their clock so seldom that many come in between.
+int64_t SourceClockWatch::GetLongestSound() const {
+    constexpr int64_t kLongest = kTicksPerSecond;
+    return heardPackets_ > 0 ? std::min(4 * heardTime_ / heardPackets_, kLongest) : kLongest;
+}
+
 /// Nobody may tell it while the pictures stand still: then sound goes on, or there is none in the source, and
 /// nothing is missing. Else a long step is a jump.
 void SourceClockWatch::Follow(int64_t time, int64_t longestHole) {
     const int64_t step = clock_.time < 0 ? 0 : (time - clock_.time) & kRange;
-    const bool mayPause = hasSound_ ? soundPackets_ * kTicksPerSecond > step : !lacksPackets_;
+    const bool mayPause = hasSound_ ? soundPackets_ * GetLongestSound() > step : !lacksPackets_;
     const bool isLong = step > std::max(10 * kTicksPerSecond, longestHole);
     const bool isBreak = isLong && (!mayPause || step > 3600 * kTicksPerSecond);
     clock_.breaks += isBreak;
     hasPaused_ = isLong && !isBreak && !hasSound_;
+    if (hasSound_ && !isBreak) {
+        heardTime_ += step;
+        heardPackets_ += soundPackets_;
+    }
     clock_.time = time;
     soundPackets_ = 0;
     lacksPackets_ = false;

@@ -31,12 +31,14 @@ public:
 
 private:
     void NoteCounter(const av::TSPacketRef& packet);
+    int64_t GetLongestSound() const;
     void Follow(int64_t time, int64_t longestHole);
 
     SourceClock clock_;
     bool hasSound_ = false;
-    int64_t soundPackets_ = 0;     // since the clock was told
-    std::map<int, int> counters_;  // of the last packets, by PID
-    bool lacksPackets_ = false;    // since the clock was told
-    bool hasPaused_ = false;       // before it was told
+    int64_t soundPackets_ = 0;                  // since the clock was told
+    int64_t heardPackets_ = 0, heardTime_ = 0;  // of sound, before that
+    std::map<int, int> counters_;               // of the last packets, by PID
+    bool lacksPackets_ = false;                 // since the clock was told
+    bool hasPaused_ = false;                    // before it was told
 };
