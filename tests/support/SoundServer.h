@@ -64,12 +64,16 @@ struct SoundRecording {
 class SoundServer {
 public:
     SoundServer() {
+        // Else the system kills it when a busy machine has kept its real-time thread from sleeping for 0.2 s.
+        std::filesystem::create_directories(folder_ / ".config/pulse");
+        std::ofstream(folder_ / ".config/pulse/daemon.conf") << "rlimit-rttime = -1\n";
         server_ = Spawn(
             "pulseaudio -n --exit-idle-time=-1 --use-pid-file=no"
             " -L 'module-null-sink sink_name=t rate=48000 format=float32le norewinds=1'"
             " -L 'module-native-protocol-unix auth-anonymous=1 socket=" +
             folder_ / "p" + "'");
-        while (!std::filesystem::exists(folder_ / "p") && waitpid(server_.id, nullptr, WNOHANG) == 0)
+        const std::string question = "pactl -s unix:" + folder_ / "p" + " info >/dev/null 2>&1";
+        while (std::system(question.c_str()) != 0 && waitpid(server_.id, nullptr, WNOHANG) == 0)
             usleep(10'000);
         recorder_ = Spawn("parec -s unix:" + folder_ / "p" +
                           " -d t.monitor --format=float32le --rate=48000 --channels=2 --latency-msec=5");
