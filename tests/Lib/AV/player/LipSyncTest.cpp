@@ -101,6 +101,7 @@ TEST(LipSync, HoldsWhateverIsDoneWhileTheDeviceWakes) {
             platform::RunMainLoopSlice(0.3);
             REQUIRE_BETWEEN(player.screen->GetLast(), 21, 21);
             act(player);
+            platform::RunMainLoopSlice(0.2);  // the first samples set the clock, a picture or two further on
             const int shown = player.screen->GetLast(), next = shown / 25 * 25 + 25;
             platform::RunMainLoopSlice(0.3);
             REQUIRE_BETWEEN(player.screen->GetLast(), shown, shown);
