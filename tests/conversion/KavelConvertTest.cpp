@@ -663,21 +663,29 @@ loop.run()
 END
         mkdir out; dbus-run-session -- )sh" + kPython +
                                                   R"sh( desktop.py 2>/dev/null
-        export DBUS_SESSION_BUS_ADDRESS=unix:path=$PWD/deaf
+        export DBUS_SESSION_BUS_ADDRESS=unix:path=$PWD/deaf XDG_CONFIG_HOME=$PWD
+        mkdir Kavel; echo "<plist><dict><key>CustomPresets</key><array><dict>
+            <key>Name</key><string>Sent</string><key>Number</key><integer>1</integer>
+            <key>BaseCode</key><integer>1232102466</integer><key>UploadDestination</key><integer>1</integer></dict></array>
+            <key>UploadDestinations</key><array><dict><key>Host</key><string>127.0.0.1</string>
+            <key>User</key><string>anna</string></dict></array></dict></plist>" >Kavel/com.ostrev.Kavel.encoder.plist
         )sh" + kPython + R"sh( -c 'import socket, subprocess, threading
-def convert(): print(subprocess.call("kavel-convert --replace a.avi >&2", shell=True, timeout=60))
+def convert(*format):
+    print(subprocess.call(["kavel-convert", "--replace", *format, "a.avi"], stdout=2, timeout=60))
 bus, first = socket.socket(socket.AF_UNIX), socket.socket(socket.AF_UNIX)
 bus.bind("deaf"); bus.listen(0); first.connect("deaf")  # the next one has to wait
 convert()
 calls = [bus.accept()]
 threading.Thread(target=lambda: calls.append(bus.accept()) or calls[1][0].send(b"OK \r\nhalf"), daemon=True).start()
-convert()')sh");
+convert("--preset", "Sent")  # the keyring hears nothing')sh");
     EXPECT_EQ(outcome.output,
               "Inhibit Kavel 0 Kavel is converting a film 4\n"
               "Inhibit Kavel Kavel is converting a film\n" +
-                  (folder / "out/a.mp4") + "\nUninhibit 24\nUnInhibit 39\n0\n0\n");
-    const std::string result = (folder / "a.mp4") + "\n";
-    EXPECT_EQ(outcome.errors, result + result) << "nothing is said of desktops";
+                  (folder / "out/a.mp4") + "\nUninhibit 24\nUnInhibit 39\n0\n1\n");
+    const std::string result = folder / "a.mp4";
+    EXPECT_EQ(outcome.errors, result + "\n" + result + "\n" + result +
+                                  ": “a” is finished, but could not be sent to the FTP server. The keyring "
+                                  "that holds the password is locked.\n");
 }
 
 TEST(KavelConvert, ABatchOutlivesWhatItPrintsTo) {

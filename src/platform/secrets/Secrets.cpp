@@ -1,10 +1,13 @@
 #include "platform/secrets/Secrets.h"
 
+#include "platform/base/PatientThread.h"
+
 #include <libsecret/secret.h>
 
 #include <algorithm>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 namespace platform {
 namespace {
@@ -19,7 +22,7 @@ struct Releaser {
 using Attributes = std::unique_ptr<GHashTable, Releaser<g_hash_table_unref>>;
 using Service = std::unique_ptr<SecretService, Releaser<g_object_unref>>;
 
-using Cancellable = std::unique_ptr<GCancellable, Releaser<g_object_unref>>;
+using Cancellable = std::shared_ptr<GCancellable>;
 
 thread_local KeyringAccess* currentAccess = nullptr;
 
@@ -44,14 +47,24 @@ SecretAttributes ReadTable(GHashTable* table) {
     return attributes;
 }
 
-/// Null without a keyring.
-Service OpenKeyring(GCancellable* cancellable = nullptr) {
-    using Bus = std::unique_ptr<GDBusConnection, Releaser<g_object_unref>>;
-    const Bus bus(g_bus_get_sync(G_BUS_TYPE_SESSION, cancellable, nullptr));
-    if (!bus) return {};
-    g_dbus_connection_set_exit_on_close(bus.get(), FALSE);  // conversions go on behind the desktop's end
-    secret_service_disconnect();  // the library's last connection may lead to a keyring that has ended since
-    return Service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable, nullptr));
+/// Null without a keyring; nothing when it doesn't answer, or the bus that leads to it. Once it is open, all
+/// that may take long is the person's answer to its question.
+std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
+    constexpr PatientThread::Patience kPatience(10'000'000);  // it may only be starting
+    static std::mutex mutex;
+    static auto* const opener = new PatientThread("keyring", [] {});  // it may never end
+    const auto keyring = std::make_shared<Service>();
+    const auto open = [keyring, cancellable] {
+        using Bus = std::unique_ptr<GDBusConnection, Releaser<g_object_unref>>;
+        const Bus bus(g_bus_get_sync(G_BUS_TYPE_SESSION, cancellable.get(), nullptr));
+        if (!bus) return;
+        g_dbus_connection_set_exit_on_close(bus.get(), FALSE);  // conversions go on behind the desktop's end
+        secret_service_disconnect();  // its last connection may lead to a keyring that has ended since
+        keyring->reset(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable.get(), nullptr));
+    };
+    const std::lock_guard lock(mutex);
+    if (!opener->Do(open, kPatience)) return {};
+    return std::move(*keyring);
 }
 
 /// The library's own waiting search never returns when it is cancelled just as the keyring begins to ask for
@@ -133,11 +146,13 @@ KeyringAccess::~KeyringAccess() {
 }
 
 SecretStore StoreSecret(const Secret& secret) {
-    if (const Service keyring = OpenKeyring()) {
+    const std::optional<Service> keyring = OpenKeyring();
+    if (!keyring) return SecretStore::kRefused;
+    if (*keyring) {
         SecretValue* const value =
             secret_value_new(secret.password.data(), gssize(secret.password.size()), "text/plain");
         const bool isStored = secret_service_store_sync(
-            keyring.get(), nullptr, MakeTable(secret.attributes).get(), SECRET_COLLECTION_DEFAULT,
+            keyring->get(), nullptr, MakeTable(secret.attributes).get(), SECRET_COLLECTION_DEFAULT,
             secret.label.c_str(), value, nullptr, nullptr);
         secret_value_unref(value);
         return isStored ? SecretStore::kKeyring : SecretStore::kRefused;
@@ -152,12 +167,14 @@ SecretStore StoreSecret(const Secret& secret) {
 std::vector<Secret> FindSecrets(const SecretAttributes& wanted) {
     std::vector<Secret> found;
     KeyringAccess* const access = currentAccess;
-    const Cancellable cancellable(g_cancellable_new());
+    const Cancellable cancellable(g_cancellable_new(), g_object_unref);
     const std::stop_callback cancelling(access ? access->isCancelled_ : std::stop_token(),
                                         [&] { g_cancellable_cancel(cancellable.get()); });
-    if (const Service keyring = OpenKeyring(cancellable.get())) {
+    const std::optional<Service> keyring = OpenKeyring(cancellable);
+    if (!keyring && access) access->hasMetLock_ = true;
+    if (keyring && *keyring) {
         for (const auto& item :
-             FindItems(*keyring, wanted, !access || access->mayUnlock_, cancellable.get())) {
+             FindItems(**keyring, wanted, !access || access->mayUnlock_, cancellable.get())) {
             SecretValue* const value = secret_item_get_secret(item.get());
             if (!value) {
                 if (access) access->hasMetLock_ = true;
@@ -184,8 +201,8 @@ std::vector<Secret> FindSecrets(const SecretAttributes& wanted) {
 
 bool DeleteSecret(const SecretAttributes& attributes) {
     bool isDeleted = false;
-    if (const Service keyring = OpenKeyring()) {
-        for (const auto& item : FindItems(*keyring, attributes)) {
+    if (const std::optional<Service> keyring = OpenKeyring(); keyring && *keyring) {
+        for (const auto& item : FindItems(**keyring, attributes)) {
             const Attributes own(secret_item_get_attributes(item.get()));
             if (ReadTable(own.get()) == attributes)
                 isDeleted |= secret_item_delete_sync(item.get(), nullptr, nullptr) != FALSE;

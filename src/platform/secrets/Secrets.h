@@ -1,5 +1,6 @@
 // Passwords in the desktop's keyring. Where there is no keyring they are kept in memory until the program
-// ends; they are never written to a file.
+// ends; they are never written to a file. A keyring that doesn't answer is given up after some seconds; a
+// person whom it asks to unlock it has all the time there is.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +34,7 @@ public:
     ~KeyringAccess();
     KeyringAccess(const KeyringAccess&) = delete;
 
-    /// Something that was looked for has stayed locked.
+    /// Something that was looked for has stayed locked, or the keyring doesn't answer.
     bool HasMetLock() const { return hasMetLock_; }
 
 private:
