@@ -514,13 +514,22 @@ TEST_F(Person, StartsOnAPoorDesktop) {
     Press("Cancel");
     EXPECT_EQ(refusing.WaitForEnd(), 0) << refusing.GetOutput();
 
-    // Without a bus there is no keyring either, and no screen reader: keys and files must do.
+    // Without a bus there is no keyring either, and no screen reader: keys and files must do. One that never
+    // answers counts as none.
     desktop.Agree();
-    Process& alone =
-        desktop.Launch(Quoted(MakeFilm("film.mp4", 1)), "DBUS_SESSION_BUS_ADDRESS=unix:path=/nonexistent");
-    ASSERT_TRUE(Eventually([&] {
-        desktop.Keys("Return");
-        return std::filesystem::exists(desktop / "Videos/film.mp4");
-    }));
-    EXPECT_FALSE(alone.GetStatus()) << alone.GetOutput();
+    const std::string film = Quoted(MakeFilm("film.mp4", 1)), result = desktop / "Videos/film.mp4";
+    Process& mute = desktop.Start(
+        kPython + " -c 'import signal, socket; bus = socket.socket(socket.AF_UNIX); " + "bus.bind(\"" +
+        desktop / "mute" + "\"); bus.listen(); print(1, flush=True); signal.pause()'");
+    ASSERT_TRUE(mute.WaitForOutput("1"));
+    for (const std::string bus : {"nonexistent", "mute"}) {
+        Process& alone = desktop.Launch(film, "DBUS_SESSION_BUS_ADDRESS=unix:path=" + Quoted(desktop / bus));
+        ASSERT_TRUE(Eventually([&] {
+            desktop.Keys("Return");
+            return std::filesystem::exists(result);
+        })) << bus;
+        desktop.Keys("ctrl+q");
+        EXPECT_EQ(alone.WaitForEnd(), 0) << alone.GetOutput();
+        std::filesystem::remove(result);
+    }
 }

@@ -2,15 +2,13 @@
 // said here fits into the socket's buffers, in both directions, so nobody waits.
 #include "platform/desktop/AwakeLock.h"
 
+#include "platform/desktop/SessionBus.h"
+
 #include <gio/gio.h>
 #include <sys/socket.h>
-#include <sys/un.h>
 
 #include <algorithm>
-#include <cstddef>
-#include <cstdlib>
 #include <memory>
-#include <regex>
 
 using namespace std::string_literals;
 
@@ -29,25 +27,6 @@ enum CallNumber : uint32_t { kHello = 1, kAskGnome, kAskOthers, kReleaseGnome, k
 
 using Message = std::unique_ptr<GDBusMessage, decltype(&g_object_unref)>;
 using Memory = std::unique_ptr<void, decltype(&g_free)>;
-
-Descriptor ConnectWithSessionBus() {
-    const char* const given = std::getenv("DBUS_SESSION_BUS_ADDRESS");
-    const char* const folder = std::getenv("XDG_RUNTIME_DIR");
-    const std::string addresses = given ? given : folder ? "unix:path="s + folder + "/bus" : "";
-    std::smatch address;
-    if (!std::regex_search(addresses, address, std::regex("unix:(?:[^;]*,)?(path|abstract)=([^,;]+)")))
-        return Descriptor();
-    const Memory name(g_uri_unescape_string(address[2].str().c_str(), nullptr), g_free);
-    const std::string path =
-        (address[1] == "abstract" ? "\0"s : ""s) + (name ? static_cast<const char*>(name.get()) : "");
-    sockaddr_un place{AF_UNIX, {}};
-    if (path.size() >= sizeof place.sun_path) return Descriptor();
-    std::ranges::copy(path, place.sun_path);
-    const auto length = socklen_t(offsetof(sockaddr_un, sun_path) + path.size());
-    Descriptor bus(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    const bool isThere = connect(bus.Get(), reinterpret_cast<const sockaddr*>(&place), length) == 0;
-    return isThere ? std::move(bus) : Descriptor();
-}
 
 std::string EncodeCall(CallNumber number, const BusObject& object, const char* method,
                        GVariant* arguments = nullptr) {

@@ -109,7 +109,9 @@ public:
     }
 
     ~Object() override {
-        if (state == State::kOwner) bus_.unregisterService(table_->name);
+        const QString bus = "org.freedesktop.DBus";
+        auto release = QDBusMessage::createMethodCall(bus, "/org/freedesktop/DBus", bus, "ReleaseName");
+        if (state == State::kOwner) bus_.send(release << table_->name);  // Qt's own call would wait
         bus_.unregisterObject(GetObjectPath(table_->name));
     }
 

@@ -3,6 +3,7 @@
 #include "platform/base/ApplicationFolder.h"
 #include "platform/base/Locale.h"
 #include "platform/base/MainLoop.h"
+#include "platform/desktop/SessionBus.h"
 #include "platform/graphics/QtGraphics.h"
 #include "platform/ui/Internals.h"
 
@@ -66,6 +67,7 @@ bool StartApplication(const std::string& name, const std::string& id) {
     if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY") &&
         qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         return false;
+    DoWithoutHangingSessionBus();
 
     QCoreApplication::setAttribute(Qt::AA_DontCheckOpenGLContextThreadAffinity);
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);

@@ -1,0 +1,46 @@
+#include "platform/desktop/SessionBus.h"
+
+#include <glib.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdlib>
+#include <memory>
+#include <regex>
+
+using namespace std::string_literals;
+
+namespace platform {
+
+Descriptor ConnectWithSessionBus() {
+    const char* const given = std::getenv("DBUS_SESSION_BUS_ADDRESS");
+    const char* const folder = std::getenv("XDG_RUNTIME_DIR");
+    const std::string addresses = given ? given : folder ? "unix:path="s + folder + "/bus" : "";
+    std::smatch address;
+    if (!std::regex_search(addresses, address, std::regex("unix:(?:[^;]*,)?(path|abstract)=([^,;]+)")))
+        return Descriptor();
+    const std::unique_ptr<char, decltype(&g_free)> name(
+        g_uri_unescape_string(address[2].str().c_str(), nullptr), g_free);
+    const std::string path = (address[1] == "abstract" ? "\0"s : ""s) + (name ? name.get() : "");
+    sockaddr_un place{AF_UNIX, {}};
+    if (path.size() >= sizeof place.sun_path) return Descriptor();
+    std::ranges::copy(path, place.sun_path);
+    const auto length = socklen_t(offsetof(sockaddr_un, sun_path) + path.size());
+    Descriptor bus(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    const bool isThere = connect(bus.Get(), reinterpret_cast<const sockaddr*>(&place), length) == 0;
+    return isThere ? std::move(bus) : Descriptor();
+}
+
+void DoWithoutHangingSessionBus() {
+    constexpr int kPatience = 5000;  // milliseconds; a session that begins is busy
+    const Descriptor bus = ConnectWithSessionBus();
+    const std::string question = "\0AUTH\r\n"s;
+    if (send(bus.Get(), question.data(), question.size(), MSG_NOSIGNAL) < 0) return;
+    pollfd answer{bus.Get(), POLLIN, 0};
+    if (poll(&answer, 1, kPatience) == 0) setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+}
+
+}  // namespace platform
