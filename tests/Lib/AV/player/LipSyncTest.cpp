@@ -81,17 +81,20 @@ TEST(LipSync, HoldsWhateverIsDoneWhileTheDeviceWakes) {
     SoundServer server;
     const IndexedClip clip(
         MakeNumberedClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -c:a ac3 -f dvd", 8, "25", "320x240"));
-    const std::pair<const char*, std::function<void(PlayerRig&)>> cases[] = {
-        {"nothing", [](PlayerRig&) {}},
-        {"another speed", [](PlayerRig& player) { player->SetRate(2); }},
-        {"a pause",
-         [](PlayerRig& player) {
-             player->SetPaused(true);
-             platform::RunMainLoopSlice(0.3);
-             player->SetPaused(false);
-         }},
-        {"a seek", [](PlayerRig& player) { player.Seek(71 * 3600); }}};
-    for (const auto& [name, act] : cases) {
+    const struct {
+        const char* name;
+        int shown;
+        std::function<void(PlayerRig&)> act;
+    } cases[] = {{"nothing", 21, [](PlayerRig&) {}},
+                 {"another speed", 21, [](PlayerRig& player) { player->SetRate(2); }},
+                 {"a pause", 21,
+                  [](PlayerRig& player) {
+                      player->SetPaused(true);
+                      platform::RunMainLoopSlice(0.3);
+                      player->SetPaused(false);
+                  }},
+                 {"a seek", 60, [](PlayerRig& player) { player.Seek(60 * 3600); }}};
+    for (const auto& [name, shown, act] : cases) {
         SCOPED_TRACE(name);
         ExpectOneGoodAttempt([&]() -> std::string {
             server.SetAsleep(true);
@@ -101,11 +104,10 @@ TEST(LipSync, HoldsWhateverIsDoneWhileTheDeviceWakes) {
             platform::RunMainLoopSlice(0.3);
             REQUIRE_BETWEEN(player.screen->GetLast(), 21, 21);
             act(player);
-            platform::RunMainLoopSlice(0.2);  // the first samples set the clock, a picture or two further on
-            const int shown = player.screen->GetLast(), next = shown / 25 * 25 + 25;
-            platform::RunMainLoopSlice(0.3);
+            platform::RunMainLoopSlice(0.5);
             REQUIRE_BETWEEN(player.screen->GetLast(), shown, shown);
             server.SetAsleep(false);
+            const int next = shown / 25 * 25 + 25;
             return Measure(server, player, next, next + 25);
         });
     }

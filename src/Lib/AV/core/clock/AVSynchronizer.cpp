@@ -149,7 +149,7 @@ int64_t AVSynchronizer::NoteAudioTime(int64_t time, int64_t tolerance) {
     if (!std::exchange(times_.hasAudioTime, true)) changed_.notify_all();
     if (times_.isHeld || (HasVideo() && !times_.hasVideoTime)) return time;
     const bool isPlaced = times_.hasVideoTime || times_.audioDrivesClock;
-    if (isPlaced && std::abs(clock_->TicksUntil(time)) < tolerance) return time;
+    if (isPlaced && (isOutputWaking_ || std::abs(clock_->TicksUntil(time)) < tolerance)) return time;
     clock_->SetTime(time);
     times_.audioDrivesClock = true;
     return time;

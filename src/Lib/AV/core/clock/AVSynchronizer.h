@@ -73,8 +73,8 @@ public:
     bool HasStarted() const;
 
     // For the audio side
-    /// The time that is being heard. It moves a clock that is off by the tolerance or more; the answer is the
-    /// time with the audio offset.
+    /// The time that is being heard. It moves a clock that is off by the tolerance or more, once the output
+    /// is awake; the answer is the time with the audio offset.
     int64_t NoteAudioTime(int64_t time, int64_t tolerance = 0);
     /// Returns at once while the clock runs.
     void WaitForClock(std::chrono::milliseconds patience);
