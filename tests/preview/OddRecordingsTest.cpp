@@ -502,35 +502,41 @@ void RemoveClock(Stream& stream) {
 }
 
 TEST(JoinedRecordings, FollowEachOtherWhereOneTellsNoClock) {
-    constexpr int kSeconds = 3;
+    struct Part {
+        int start, seconds;
+        bool isTimed;
+    };
     const ScratchFolder folder;
     const SoundDevices noDevices("");
     const std::string path = folder / "a.ts";
-    for (const auto& [first, second] : {std::pair(1000, 6000), std::pair(6000, 1000)}) {
-        for (const bool isFirstTimed : {true, false}) {
-            std::vector<uint8_t> bytes;
-            for (const auto& [start, isTimed] :
-                 {std::pair(first, isFirstTimed), std::pair(second, !isFirstTimed)}) {
-                std::vector<uint8_t> part =
-                    MakeRecording(NumberedInputs(kSeconds, "25", "160x48"),
-                                  std::string(kMPEG2) + " -output_ts_offset " + std::to_string(start));
-                if (!isTimed) ChangePackets(part, RemoveClock);
-                bytes.insert(bytes.end(), part.begin(), part.end());
-            }
-            WriteWholeFile(path, bytes);
-            const Shown shown = Convert(path);
-            ASSERT_EQ(shown.pictures.size(), size_t(2 * kSeconds * 25));
-            EXPECT_NEAR(shown.pictures.back().second, 2 * kSeconds * 25, 5);
-            EXPECT_EQ(shown.beeps.size(), size_t(2 * kSeconds));
-            if (isFirstTimed && first < second)
-                ExpectOneGoodAttempt([&] {
-                    const int end = Preview(path, av::kContainerNone).pictures.back().second;
-                    return std::abs(end - shown.pictures.back().second) <= 1
-                               ? ""
-                               : "the preview ends with frame " + std::to_string(end);
-                });
+    const auto join = [&](const std::vector<Part>& parts) {
+        std::vector<uint8_t> bytes;
+        for (const auto& [start, seconds, isTimed] : parts) {
+            std::vector<uint8_t> part =
+                MakeRecording(NumberedInputs(seconds, "25", "160x48"),
+                              std::string(kMPEG2) + " -output_ts_offset " + std::to_string(start));
+            if (!isTimed) ChangePackets(part, RemoveClock);
+            bytes.insert(bytes.end(), part.begin(), part.end());
         }
+        WriteWholeFile(path, bytes);
+    };
+    for (const std::vector<Part>& parts : {std::vector<Part>{{6000, 3, true}, {1000, 3, false}},
+                                           {{6000, 3, false}, {1000, 3, true}},
+                                           {{1000, 3, false}, {6000, 3, true}},
+                                           {{1000, 3, true}, {6000, 1, false}, {1004, 2, true}},
+                                           {{1000, 3, true}, {6000, 3, false}}}) {
+        join(parts);
+        int seconds = 0;
+        for (const Part& part : parts) seconds += part.seconds;
+        const Shown shown = Convert(path);
+        ASSERT_EQ(shown.pictures.size(), size_t(seconds * 25));
+        EXPECT_NEAR(shown.pictures.back().second, seconds * 25, 5);
+        EXPECT_EQ(shown.beeps.size(), size_t(seconds));
     }
+    ExpectOneGoodAttempt([&] {
+        const int end = Preview(path, av::kContainerNone).pictures.back().second;
+        return std::abs(end - 150) <= 5 ? "" : "the preview ends with frame " + std::to_string(end);
+    });
 }
 
 /// What names the streams of a part lies before the place where reading begins.

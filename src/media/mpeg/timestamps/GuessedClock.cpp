@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -14,49 +15,61 @@ int64_t GetDistance(int64_t a, int64_t b) {
     return std::abs(GetTimestampStep(a, b));
 }
 
-}  // namespace
-
-SourceClock GuessedClock::Follow(int32_t streamID, int64_t timestamp, SourceClock told) {
-    if (told.time == silent_) told.time = -1;
-    Stream& stream = streams_.try_emplace(streamID, Stream{newest_.breaks}).first->second;
-    if (timestamp != 0) Follow(stream, {streamID, timestamp, told.time});
-    const bool isTold = told.time >= 0 && told.time != silent_;
-    const int64_t guess = stream.breaks == newest_.breaks ? newest_.time : stream.last.timestamp;
-    return {isTold ? told.time : std::max<int64_t>(guess, 0), told.breaks + stream.breaks};
+bool IsNewer(const SourceClock& clock, const SourceClock& other) {
+    if (clock.time < 0 || other.time < 0) return clock.time >= 0;
+    return clock.breaks > other.breaks ||
+           (clock.breaks == other.breaks && GetTimestampStep(other.time, clock.time) > 0);
 }
 
-void GuessedClock::Follow(Stream& stream, const Moment& now) {
-    const int64_t last = stream.last.timestamp, distance = last != 0 ? GetDistance(last, now.timestamp) : 0,
-                  distanceToOthers = GetDistance(newest_.time, now.timestamp);
-    const bool comesLate = last == 0 && distanceToOthers > kMostApart;
-    if (comesLate && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
-    if (stream.breaks < newest_.breaks) {
-        if (distanceToOthers < distance) stream.breaks = newest_.breaks;
-    } else if (distance > kTicksPerSecond) {
-        const int64_t sinceDoubt = GetDistance(doubtful_.timestamp, now.timestamp);
+}  // namespace
+
+SourceClock GuessedClock::Follow(int32_t streamID, int64_t timestamp, const SourceClock& told) {
+    Stream& stream = streams_.try_emplace(streamID, Stream{newest_.breaks}).first->second;
+    const bool isNews = IsNewer(told, lastTold_);
+    if (isNews && isSilent_) HearAgain(stream, timestamp, told);
+    if (isNews && !isSilent_) stream.breaks = told.breaks + moreBreaks_;
+    if (timestamp != 0) Follow(stream, timestamp, told);
+    if (isNews && !isSilent_) return {told.time, stream.breaks};
+    const SourceClock& guess = stream.breaks == newest_.breaks ? newest_ : stream.last;
+    return {std::max<int64_t>(guess.time, 0), stream.breaks};
+}
+
+/// A stream that has gone by the timestamps goes on from there, or shows that this is another clock.
+void GuessedClock::HearAgain(const Stream& stream, int64_t timestamp, const SourceClock& told) {
+    const bool canTell = timestamp != 0 && stream.last.time >= 0 && stream.last.breaks == newest_.breaks;
+    if (!canTell && newest_.time >= 0) return;
+    isSilent_ = false;
+    moreBreaks_ = newest_.breaks + IsJump(stream, timestamp) - told.breaks;
+}
+
+void GuessedClock::Follow(Stream& stream, int64_t timestamp, const SourceClock& told) {
+    const bool isFirst = stream.last.time < 0;
+    const int64_t distance = isFirst ? kMostApart : GetDistance(stream.last.time, timestamp);
+    if (isFirst && isSilent_ && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
+    if (isSilent_ && stream.breaks < newest_.breaks) {
+        if (GetDistance(newest_.time, timestamp) < distance) stream.breaks = newest_.breaks;
+    } else if (stream.breaks == stream.last.breaks && IsJump(stream, timestamp)) {
+        const int64_t sinceDoubt = GetDistance(doubtful_.timestamp, timestamp);
         if (doubtful_.timestamp == 0 || sinceDoubt > std::min(distance, kMostApart)) {
-            doubtful_ = now;
+            doubtful_ = {timestamp, told};
             return;
         }
-        const bool isSilent = now.told == doubtful_.told;
-        if (IsJump(stream) && (isSilent || stream.last.told < 0)) {
-            if (isSilent && now.told >= 0) {
-                // The source tells its clock some packets behind the place where that has jumped.
-                if (now.streamID != doubtful_.streamID || sinceDoubt < kTicksPerSecond) return;
-                silent_ = now.told;
-            }
-            newest_ = {now.timestamp, ++stream.breaks};
+        // Else the source says that there is none.
+        if (!IsNewer(told, doubtful_.told)) {
+            isSilent_ = true;
+            lastTold_ = told;
+            ++stream.breaks;
         }
     }
-    stream.last = now;
-    if (stream.breaks == newest_.breaks &&
-        (newest_.time < 0 || GetTimestampStep(newest_.time, now.timestamp) > 0))
-        newest_.time = now.timestamp;
+    stream.last = {timestamp, stream.breaks};
+    if (IsNewer(stream.last, newest_)) newest_ = stream.last;
 }
 
 /// Else the stream has paused, and maybe all others, too.
-bool GuessedClock::IsJump(const Stream& stream) const {
-    const int64_t step = GetTimestampStep(stream.last.timestamp, doubtful_.timestamp);
-    return step < -kTicksPerSecond ||
-           (step > kMostApart && GetTimestampStep(newest_.time, doubtful_.timestamp) > kMostApart);
+bool GuessedClock::IsJump(const Stream& stream, int64_t timestamp) const {
+    const auto getStep = [&](const SourceClock& last) {
+        return last.time >= 0 ? GetTimestampStep(last.time, timestamp) : 0;
+    };
+    return getStep(stream.last) < -kTicksPerSecond ||
+           std::min(getStep(stream.last), getStep(newest_)) > kMostApart;
 }

@@ -1,8 +1,8 @@
 // Where a source doesn't tell its clock, or not any more, the timestamps of its streams stand for it.
 //
 // A stream that goes on far from where it was breaks the clock, as soon as a second timestamp agrees: a
-// single one may be false. The others follow when theirs come nearer to that. A clock that was told holds
-// until the timestamps have gone on elsewhere for a second without it.
+// single one may be false. The others follow when theirs come nearer to that. What the source tells later
+// holds again, and breaks the clock once more only where the timestamps don't go on.
 #pragma once
 
 #include "media/mpeg/timestamps/SourceClock.h"
@@ -14,24 +14,25 @@ class GuessedClock {
 public:
     /// By which clock a stream goes that comes with this timestamp, when the source has told that one last. A
     /// timestamp of 0 says nothing.
-    SourceClock Follow(int32_t streamID, int64_t timestamp, SourceClock told);
+    SourceClock Follow(int32_t streamID, int64_t timestamp, const SourceClock& told);
 
 private:
-    struct Moment {
-        int32_t streamID = 0;
-        int64_t timestamp = 0;  // 0 none yet
-        int64_t told = -1;      // by the source; -1 nothing
-    };
     struct Stream {
-        uint32_t breaks;  // that timestamps have shown
-        Moment last{};
+        uint32_t breaks;
+        SourceClock last{};  // its last timestamp
     };
 
-    void Follow(Stream& stream, const Moment& now);
-    bool IsJump(const Stream& stream) const;
+    void HearAgain(const Stream& stream, int64_t timestamp, const SourceClock& told);
+    void Follow(Stream& stream, int64_t timestamp, const SourceClock& told);
+    bool IsJump(const Stream& stream, int64_t timestamp) const;
 
     std::map<int32_t, Stream> streams_;
-    SourceClock newest_;   // of all streams
-    Moment doubtful_;      // which is far from its stream's last one
-    int64_t silent_ = -1;  // what was told last, and doesn't hold any more
+    SourceClock newest_;  // of those
+    struct {
+        int64_t timestamp = 0;  // 0 none
+        SourceClock told{};
+    } doubtful_;               // far from its stream's last one
+    bool isSilent_ = true;     // the source doesn't tell its clock now
+    SourceClock lastTold_;     // before that
+    uint32_t moreBreaks_ = 0;  // than the source has told
 };
