@@ -51,11 +51,11 @@ void GuessedClock::Follow(Stream& stream, int64_t timestamp, const SourceClock& 
     } else if (stream.breaks == stream.last.breaks && IsJump(stream, timestamp)) {
         const int64_t sinceDoubt = GetDistance(doubtful_.timestamp, timestamp);
         if (doubtful_.timestamp == 0 || sinceDoubt > std::min(distance, kMostApart)) {
-            doubtful_ = {timestamp, told};
+            doubtful_ = {timestamp, told.time};
             return;
         }
         // Else the source says that there is none.
-        if (!IsNewer(told, doubtful_.told)) {
+        if (told.time == doubtful_.told) {
             isSilent_ = true;
             lastTold_ = told;
             ++stream.breaks;

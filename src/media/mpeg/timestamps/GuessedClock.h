@@ -30,7 +30,7 @@ private:
     SourceClock newest_;  // of those
     struct {
         int64_t timestamp = 0;  // 0 none
-        SourceClock told{};
+        int64_t told = -1;
     } doubtful_;               // far from its stream's last one
     bool isSilent_ = true;     // the source doesn't tell its clock now
     SourceClock lastTold_;     // before that

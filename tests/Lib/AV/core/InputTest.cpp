@@ -250,7 +250,8 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
     constexpr int32_t V = 1, A = 6, S = kFeedDVBSubtitles;
     struct Stamp {
         int32_t kind;
-        int64_t in, out;  // in seconds / 10
+        int64_t in, out;     // in seconds / 10
+        int64_t clock = -1;  // none
     };
     constexpr int64_t kUnit = 9000, kWrap = kPTSRange / kUnit;
     const std::vector<std::vector<Stamp>> cases = {
@@ -271,6 +272,15 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
          {V, 70000, 0},
          {V, 504, 504},
          {A, 504, 504}},
+        // A clock that is made of the pictures' stamps, which aren't in their order.
+        {{V, 10, 10, 10},
+         {A, 10, 10, 10},
+         {A, 20, 20, 20},
+         {V, 50, 50, 20},
+         {V, 30, 30, 30},
+         {V, 20, 20, 20},
+         {V, 40, 40, 40},
+         {A, 50, 50, 50}},
         // Audio that rests for a while.
         {{V, 10, 10}, {A, 10, 10}, {V, 100, 100}, {V, 190, 190}, {A, 189, 189}},
     };
@@ -278,7 +288,9 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
         AVTimeStampSplicer splicer;
         std::vector<AVFeedPacket> packets;
         for (const Stamp& stamp : stamps)
-            packets.push_back({.kind = stamp.kind, .pts = stamp.in * kUnit % kPTSRange});
+            packets.push_back({.kind = stamp.kind,
+                               .pts = stamp.in * kUnit % kPTSRange,
+                               .clock = {stamp.clock < 0 ? -1 : stamp.clock * kUnit}});
         for (const AVFeedPacket& packet : packets) splicer.Add(packet);
         splicer.Finish();
         for (size_t i = 0; i < stamps.size(); ++i) {
