@@ -503,6 +503,17 @@ TEST(CMPSProvider, ClipsOfACameraFollowEachOther) {
                         0.5);
         }
     }
+    // A program stream has no counters, but says where it ends.
+    const std::string coding = "-an -q:v 10 -g 5 ";
+    std::vector<uint8_t> joined = ReadWholeFile(MakeClip(folder / "a.vob", coding, 3));
+    const std::vector<uint8_t> second =
+        ReadWholeFile(MakeClip(folder / "b.vob", coding + "-output_ts_offset 20", 3));
+    joined.insert(joined.end(), {0, 0, 1, 0xB9});
+    joined.insert(joined.end(), second.begin(), second.end());
+    WriteWholeFile(folder / "joined.vob", joined);
+    const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "joined.vob")).info;
+    EXPECT_NEAR(Seconds(info.duration), 6, 0.5);
+    EXPECT_NEAR(Seconds(ReadUnits(folder / "joined.vob", AllStreams(info)).back().properties.time), 6, 0.5);
 }
 
 TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {

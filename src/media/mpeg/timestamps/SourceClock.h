@@ -18,7 +18,7 @@ public:
     const SourceClock& Get() const { return clock_; }
     /// Reading begins elsewhere, and so does the count of breaks.
     void Jump();
-    /// In another piece of a disc's title the clock may be any.
+    /// In another piece of a disc's title, or behind the end of a program stream, the clock may be any.
     void Break() { ++clock_.breaks; }
     /// A packet of sound has begun.
     void NoteSound();

@@ -13,6 +13,7 @@ namespace av {
 namespace {
 
 enum StreamID : uint8_t {
+    kProgramEnd = 0xB9,
     kPack = 0xBA,
     kMap = 0xBC,
     kFirstAudio = 0xC0,
@@ -81,6 +82,7 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
         const std::span<const uint8_t> rest = bytes.subspan(start);
         if (rest[3] <= kPack) {
             if (rest[3] == kPack) NotePackHeader(rest);
+            if (rest[3] == kProgramEnd) clock_.Break();
             offset = start + 4;
             isInChain = false;
             continue;
