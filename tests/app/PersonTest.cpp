@@ -28,16 +28,12 @@ protected:
 
     /// A new window has its final place only once the desktop has made it the active one.
     void Click(const std::string& role, const std::string& name) {
-        const auto isInActiveWindow = [&] {
-            const std::string path = desktop.Find(role, name).path;
-            return std::ranges::any_of(desktop.ListControls(), [&](const Control& window) {
-                return window.Is("active") && path.starts_with(window.path + "/");
-            });
-        };
-        if (role != "menu item") {
-            ASSERT_TRUE(Eventually(isInActiveWindow)) << name;
-        }
-        desktop.Click(desktop.Find(role, name));
+        Control control;
+        ASSERT_TRUE(Eventually([&] {
+            control = desktop.Find(role, name);
+            return control.Is("active") || role == "menu item";
+        })) << name;
+        desktop.Click(control);
     }
     void Press(const std::string& button) { Click("push button", button); }
     void Fill(const std::string& field, const std::string& text) {
@@ -49,28 +45,22 @@ protected:
         ASSERT_TRUE(Eventually([&] { return !desktop.Look(role, name); })) << name;
     }
 
-    std::vector<Control> List(const std::string& role, const std::string& name = "") {
-        std::vector<Control> controls = desktop.ListControls();
-        std::erase_if(controls, [&](const Control& each) {
-            return each.role != role || (!name.empty() && each.name != name);
-        });
-        return controls;
-    }
     /// Waits for rows of these names, with their controls.
     std::vector<Control> ExpectRows(const std::vector<std::string>& names) {
         std::vector<Control> rows;
         std::vector<std::string> shown;
         const bool hasCome = Eventually([&] {
             shown.clear();
-            for (const Control& row : rows = List("list item"))
+            for (const Control& row : rows = desktop.ListControls("list item"))
                 shown.push_back(row.name.substr(0, row.name.find(',')));
-            return shown == names && List("push button", "Remove from List").size() == names.size();
+            return shown == names &&
+                   desktop.ListControls("push button", "Remove from List").size() == names.size();
         });
         if (!hasCome) throw std::runtime_error("the rows are " + testing::PrintToString(shown));
         return rows;
     }
     void ChooseFormat(size_t row, const std::string& format) {
-        desktop.Click(List("combo box").at(row));
+        desktop.Click(desktop.ListControls("combo box").at(row));
         Click("menu item", format);
         WaitUntilGone("menu item", format);
     }
@@ -157,7 +147,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     ExpectRows({"first", "two ü 100%", "three"});
     desktop.Drag(rows[2].frame.GetOrigin() + gap, rows[0].frame.GetOrigin() + Point{400, 10});
     ExpectRows({"three", "first", "two ü 100%"});
-    desktop.Click(List("push button", "Remove from List").at(1));
+    desktop.Click(desktop.ListControls("push button", "Remove from List").at(1));
     Press("Discard");  // its new name
     ExpectRows({"three", "two ü 100%"});
     ChooseFormat(0, "iPod Standard");
@@ -167,7 +157,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     Press("Done");
     WaitUntilGone("push button", "Done");
 
-    desktop.Click(List("push button", "Info").at(0));
+    desktop.Click(desktop.ListControls("push button", "Info").at(0));
     Fill("Title:", "Harbour");
     RunFFmpeg("-f lavfi -i color=lime:s=320x180 -frames:v 1 " + Quoted(desktop / "cover.png"));
     EXPECT_TRUE(desktop.DropFiles({desktop / "cover.png"}, desktop.Find("", "Cover").frame.GetCenter()));
@@ -210,7 +200,7 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
     ChooseFormat(0, "Custom…");
     Fill("Name:", "Archive");
     Fill("Width", "160");
-    desktop.Click(List("combo box").back());
+    desktop.Click(desktop.ListControls("combo box").back());
     Click("menu item", "FTP server");
     Fill("Server:", "127.0.0.1");
     Fill("Port:", std::to_string(server.port));
@@ -269,7 +259,7 @@ TEST_F(Person, WatchesStopsAndQuitsARun) {
         Press("Convert");
         desktop.Find("push button", "Stop");
         EXPECT_TRUE(Eventually([&] {
-            const std::vector<Control> labels = List("label");
+            const std::vector<Control> labels = desktop.ListControls("label");
             return std::ranges::any_of(labels,
                                        [](const Control& label) { return label.name.ends_with(" left"); });
         }));

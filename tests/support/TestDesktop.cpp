@@ -57,8 +57,12 @@ std::string WaitForLine(Process& process, const std::string& word) {
 
 bool Eventually(const std::function<bool()>& holds) {
     using namespace std::chrono;
-    for (const auto end = steady_clock::now() + kPatience; !holds(); std::this_thread::sleep_for(20ms))
-        if (steady_clock::now() > end) return false;
+    // Asking costs the program that is waited for time. What takes long is asked for less often.
+    nanoseconds waited = 0ns;
+    for (const auto start = steady_clock::now(); !holds(); waited = steady_clock::now() - start) {
+        if (waited > kPatience) return false;
+        std::this_thread::sleep_for(std::clamp<nanoseconds>(waited / 5, 20ms, 200ms));
+    }
     return true;
 }
 
@@ -159,8 +163,9 @@ std::string TestDesktop::Run(const std::string& command) const {
     return RunCommand(variables_ + command);
 }
 
-std::string TestDesktop::Ask(const std::string& request) {
+std::string TestDesktop::Ask(std::string request) {
     const std::string answer = home_ / ("answer-" + std::to_string(++requests_));
+    std::ranges::replace(request, '\n', '\x1E');  // a request is a line
     std::ofstream(home_ / "requests") << answer << '\t' << request << '\n';
     Require(Eventually([&] { return std::filesystem::exists(answer); }),
             "no answer from the screen reader: " + reader_->GetOutput());
@@ -169,9 +174,9 @@ std::string TestDesktop::Ask(const std::string& request) {
     return text;
 }
 
-std::vector<Control> TestDesktop::ListControls() {
+std::vector<Control> TestDesktop::ListControls(const std::string& role, const std::string& name) {
     std::vector<Control> controls;
-    for (const std::string& record : Split(Ask("list"), '\x1E')) {
+    for (const std::string& record : Split(Ask("find\t" + role + '\t' + name), '\x1E')) {
         const auto fields = Split(record, '\x1F');
         Control& control = controls.emplace_back(
             Control{fields.at(0), fields.at(1), fields.at(2), fields.at(3), {}, {}, fields.at(6)});
@@ -187,9 +192,8 @@ std::vector<Control> TestDesktop::ListControls() {
 }
 
 std::optional<Control> TestDesktop::Look(const std::string& role, const std::string& name) {
-    for (const Control& control : ListControls())
-        if ((role.empty() || control.role == role) && (name.empty() || control.name == name)) return control;
-    return {};
+    const std::vector<Control> controls = ListControls(role, name);
+    return controls.empty() ? std::nullopt : std::optional(controls[0]);
 }
 
 Control TestDesktop::Find(const std::string& role, const std::string& name) {

@@ -43,9 +43,10 @@ struct Control {
                        // "dialog" …
     std::string name, description;
     std::string text;              // of a field; the value of a slider or a progress bar
-    std::set<std::string> states;  // "focused", "focusable", "enabled", "checked", "selected" …
-    platform::Rect frame;          // on the screen, in pixels
-    std::string path;              // where it hangs in the tree
+    std::set<std::string> states;  // "focused", "focusable", "enabled", "checked", "selected" …, and "active"
+                                   // for a window and all that is in it
+    platform::Rect frame;  // on the screen, in pixels
+    std::string path;      // where it hangs in the tree
 
     bool Is(const std::string& state) const { return states.contains(state); }
 };
@@ -68,9 +69,8 @@ public:
     std::string Run(const std::string& command) const;
 
     // Through the accessibility bus.
-    /// All that is showing, in reading order.
-    std::vector<Control> ListControls();
-    /// An empty role or name matches any.
+    /// Those that are showing, in reading order. An empty role or name matches any.
+    std::vector<Control> ListControls(const std::string& role = "", const std::string& name = "");
     std::optional<Control> Look(const std::string& role, const std::string& name);
     /// Waits for it. Throws, with what is there, when it doesn't come.
     Control Find(const std::string& role, const std::string& name);
@@ -112,7 +112,7 @@ public:
     void SetWindowOrigin(platform::Point origin) { windowOrigin_ = origin; }
 
 private:
-    std::string Ask(const std::string& request);
+    std::string Ask(std::string request);
     bool Drop(const std::string& kind, const std::string& data, platform::Point point,
               const std::function<void()>& whileOver);
 
