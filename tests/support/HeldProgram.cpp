@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <sched.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 extern "C" {
@@ -13,11 +14,16 @@ extern "C" {
 
 #include <algorithm>
 #include <csignal>
+#include <cstring>
 #include <map>
 #include <string_view>
 #include <vector>
 
 namespace {
+
+bool IsTool() {
+    return std::string_view(program_invocation_short_name).starts_with("ff");
+}
 
 using Main = int (*)(int count, char** arguments, char** environment);
 Main heldMain;
@@ -45,7 +51,7 @@ int GoOn(int client) {
         fflush(nullptr);
         _exit(status);
     };
-    if (std::string_view(program_invocation_short_name).starts_with("ff")) on_exit(leave, nullptr);
+    if (IsTool()) on_exit(leave, nullptr);
     return heldMain(message.argumentCount, strings.data(), environ);
 }
 
@@ -94,6 +100,17 @@ int Hold(int, char**, char**) {
 }
 
 }  // namespace
+
+/// The tools see one processor: for small clips more threads cost much and gain nothing, as each processor
+/// has a test of its own to run.
+extern "C" int sched_getaffinity(pid_t process, size_t size, cpu_set_t* processors) noexcept {
+    if (!IsTool())
+        return reinterpret_cast<decltype(&sched_getaffinity)>(dlsym(RTLD_NEXT, "sched_getaffinity"))(
+            process, size, processors);
+    memset(processors, 0, size);
+    memset(processors, 1, 1);  // the first bit
+    return 0;
+}
 
 extern "C" int __libc_start_main(Main main, int count, char** arguments, void (*begin)(), void (*end)(),
                                  void (*endLinker)(), void* stack) {

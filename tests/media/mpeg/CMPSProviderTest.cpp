@@ -449,7 +449,7 @@ TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
         {"a.ts", "-vf " + pausing + "-c:v libx264 -bf 0 -c:a aac", true},
         {"reordered.ts", "-vf " + pausing + "-c:v libx264 -bf 2 -c:a aac", true},
         {"silent.ts", "-vf " + pausing + "-c:v libx264 -bf 2 -an", true},
-        {"a.vob", "-vf " + pausing + "-c:v mpeg2video -q:v 1 -s 352x288 -bf 2 -c:a mp2", true},
+        {"a.vob", "-vf " + pausing + "-c:v mpeg2video -threads 8 -q:v 1 -s 352x288 -bf 2 -c:a mp2", true},
         // The second picture behind the pause has no timestamp.
         {"untimed.vob",
          "-vf \"select='lt(mod(t,20),1)',scale=176:144,noise=alls=30:allf=t\" -fps_mode vfr -c:v mpeg2video "

@@ -344,7 +344,7 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     for (const char* name : {"clip.ts", "clip.vob"}) {
         const std::vector<uint8_t> clip =
             ReadWholeFile(MakeClip(folder / name,
-                                   "-c:v mpeg2video -b:v 8M -minrate 8M -maxrate 8M "
+                                   "-c:v mpeg2video -threads 8 -b:v 8M -minrate 8M -maxrate 8M "
                                    "-bufsize 2M -c:a mp2",
                                    5));
         std::vector<uint8_t> film;
@@ -361,7 +361,7 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     EXPECT_NEAR(MeasureSeconds(folder / "twice.mpg"), 6, 0.1);
     // Pieces of a second look the same wherever one looks.
     for (const char* const rate : {"300k", "16M -minrate 16M -maxrate 16M -bufsize 2M"}) {
-        const std::string coding = std::string(" -c:v mpeg2video -c:a mp2 -b:v ") + rate;
+        const std::string coding = std::string(" -c:v mpeg2video -threads 8 -c:a mp2 -b:v ") + rate;
         const std::string pair = Quoted(MakeClip(folder / "a.ts", coding, 1)) + " " +
                                  Quoted(MakeClip(folder / "b.ts", "-vf negate" + coding, 1));
         RunCommand("for i in 1 2 3 4 5 6; do cat " + pair + "; done > " + Quoted(folder / "film"));

@@ -39,7 +39,9 @@ TEST(StreamPieces, RawStreamsGoOnWithinAPicture) {
     const ScratchFolder folder;
     for (const std::string type : {".m2v", ".h264"}) {
         const std::string film = folder / ("film" + type);
-        RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=6 -bf 2 " + film);
+        // With as many threads on all machines, as their number changes the film, and pieces may fit by
+        // chance.
+        RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=6 -threads 1 -coder 0 -bf 2 " + film);
         const std::vector<uint8_t> bytes = ReadWholeFile(film);
         const auto piece = [&](size_t start, size_t end) {
             const TFSSpec location(folder / (std::to_string(start) + type));

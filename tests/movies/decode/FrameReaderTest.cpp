@@ -246,7 +246,8 @@ TEST(FrameReader, CutsBehindTheLastPictureTakeNone) {
 /// The length of a large recording that was joined from many pieces is a guess.
 TEST(FrameReader, CutsMayLieBehindAGuessedLength) {
     const ScratchFolder folder;
-    const std::string path = folder / "a.ts", busy = "-an -c:v mpeg2video -b:v 24M -minrate 24M -maxrate 24M";
+    const std::string path = folder / "a.ts",
+                      busy = "-an -c:v mpeg2video -threads 8 -b:v 24M -minrate 24M -maxrate 24M";
     MakeClip(path, busy + " -bufsize 2M", 2);
     const int64_t busySize = int64_t(std::filesystem::file_size(path));
     MakeClip(folder / "calm.ts", "-an -c:v mpeg2video -b:v 50k", 60, "64x48");
