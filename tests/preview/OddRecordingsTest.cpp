@@ -782,6 +782,17 @@ void AddParity(std::vector<uint8_t>& bytes) {
 INSTANTIATE_TEST_SUITE_P(
     All, OddRecordings,
     testing::Values(
+        Oddity{.name = "radioLiesBetween",  // plays longest, and so begins first
+               .coding = kMPEG2,
+               .changeBytes =
+                   [](std::vector<uint8_t>& bytes) {
+                       const auto radio =
+                           MakeRecording("-f lavfi -i aevalsrc=0:s=48000:d=5", "-c:a mp2 -streamid 0:257");
+                       bytes.insert(bytes.end(), radio.begin(), radio.end());
+                       Append(kMPEG2)(bytes);
+                   },
+               .difference = "the decoder still holds the last pictures before the radio when they are due",
+               .pictures = 2 * kFrames},
         Oddity{.name = "healthy", .coding = kMPEG2}, Oddity{.name = "healthyH264", .coding = kH264},
         Oddity{.name = "headersOfH264ComeWithEachPicture",
                .coding = "-c:v libx264 -preset veryfast -g 25 -bf 2 -crf 30 -pix_fmt yuv420p -c:a mp2 "
@@ -926,17 +937,6 @@ INSTANTIATE_TEST_SUITE_P(
                .coding = kMPEG2,
                .changeBytes = Append("-c:v libx265 -preset ultrafast -x265-params log-level=none -an"),
                .pictures = kFrames},
-        Oddity{.name = "radioLiesBetween",
-               .coding = kMPEG2,
-               .changeBytes =
-                   [](std::vector<uint8_t>& bytes) {
-                       const auto radio =
-                           MakeRecording("-f lavfi -i aevalsrc=0:s=48000:d=5", "-c:a mp2 -streamid 0:257");
-                       bytes.insert(bytes.end(), radio.begin(), radio.end());
-                       Append(kMPEG2)(bytes);
-                   },
-               .difference = "the decoder still holds the last pictures before the radio when they are due",
-               .pictures = 2 * kFrames},
         Oddity{.name = "beginsAsRadio",
                .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2 "
                          "-output_ts_offset 5",

@@ -155,7 +155,7 @@ const Case kCases[] = {
     {"TrueHD", "a.m2ts", "-c:a truehd -sample_fmt s32"},
     {"DVDIn16Bits", "a.vob", "-c:a pcm_dvd -sample_fmt s16"},
     {"DVDIn24Bits", "a.vob", "-c:a pcm_dvd -sample_fmt s32"},
-    {"HDDVD", "a.vob", "-c:a pcm_dvd -sample_fmt s16 -muxrate 30240k"},
+    {"HDDVD", "a.vob", "-threads 8 -c:a pcm_dvd -sample_fmt s16 -muxrate 30240k"},
     {"BluRay", "a.m2ts", "-c:a pcm_bluray"},
     {"MPEG", "a.mpg", "-c:a mp2 -b:a 384k", false},
     {"Film", "a.mp4", "-c:a aac -b:a 384k"},
