@@ -91,8 +91,8 @@ function(kavel_tests folder)
   elseif(KAVEL_SANITIZE STREQUAL "address")
     set(environment ENVIRONMENT "ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=0")
   endif()
-  # Those that wait for windows take longest, and begin first: ctest knows no times before its second run.
-  if(folder STREQUAL "app")
+  # Those that wait for windows or convert take longest, and begin first: ctest knows no times before its second run.
+  if(folder MATCHES "^(app|encoder)$")
     list(APPEND environment COST 100)
   endif()
   # These convert the films of all their rows at once. A process for each row would take twice the time, one for all
