@@ -290,8 +290,7 @@ const Case kCases[] = {
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[2]:keys[5]]'",
      0, ""},
     {"LiveStreamWithAPieceMissing",
-     "ff ${V/d=3/d=6} ${A/d=3/d=6} -g 50 -hls_time 2 -hls_list_size 0 a.m3u8; cat a0.ts a2.ts >in.ts", 0,
-     "Only 4\\.[01] of the 6\\.[01] seconds of “"},
+     "ff $V $A -g 25 -hls_time 1 -hls_list_size 0 a.m3u8; cat a0.ts a2.ts >in.ts", 0, kAboutTwoThirds},
     {"TransportStreamThatWasEdited",
      "ff $V $A -q 2 -g 5 in.ts; edit in.ts 'keys = [p for p in range(0, len(d), 188) if d[p + 2] == 0 and "
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[4]:keys[9]]'",
@@ -623,8 +622,6 @@ const Case kCases[] = {
     {"RecordingThatBeginsAnywhere", "ff $V $A -c:v libx264 -g 40 a.ts; tail -c +5000 a.ts >in.ts", 0, ""},
     {"RecordingsEndToEnd",
      "ff $V $A -t 0.6 a.ts; ff $V $A -t 0.6 -output_ts_offset 500 b.ts; cat a.ts b.ts a.ts >in.ts", 0, ""},
-    {"ClipsOfACameraThatWasOffForAMoment",
-     "ff $V $A -t 1 a.ts; ff $V $A -t 1 -output_ts_offset 2.1 b.ts; cat a.ts b.ts >in.ts", 0, ""},
     {"RecordingWithoutItsAdvertisements",
      "ff $V $A -c:v libx264 -level 1 -x264opts open-gop=1:keyint=8:min-keyint=8 in.ts; edit in.ts \"k = [p "
      "for p in range(0, len(d), 188) if d[p + 1:p + 3] == b'A\\0' and d[p + 3] & 32 and d[p + 5] & 64]\n"

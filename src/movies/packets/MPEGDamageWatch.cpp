@@ -125,10 +125,10 @@ void MPEGDamageWatch::FollowRecording(const MPSAccessUnit& unit, bool begins) {
     recording_.reset();
 }
 
-/// Live streams are sent in pieces of seconds, each with its tables before the first key picture. Editors
-/// begin with the picture, or leave out more than a piece. Between two clips cameras pause for a moment.
+/// Live streams are sent in pieces, each with its tables before the first key picture. Editors begin with the
+/// picture, or leave out more than a piece.
 bool MPEGDamageWatch::LacksPiece(const MPSAccessUnit& unit) const {
-    constexpr int64_t kShortest = kTicksPerSecond * 3 / 2, kLongest = 12 * kTicksPerSecond;
+    constexpr int64_t kShortest = kTicksPerSecond, kLongest = 12 * kTicksPerSecond;
     constexpr int64_t kTables = 4 * av::kTSPacketSize;
     const int64_t table = provider_.GetTableBehindLoss();
     if (!last_ || unit.pts == 0 || table < unit.position - kTables || table > unit.position) return false;
