@@ -8,7 +8,7 @@ TEST(AVIReader, SamplesAreThePacketsThatFFprobeFinds) {
                          {"-c:v msmpeg4 -vtag DIV3 -c:a pcm_s16le", FourCC("DIV3"), FourCC("sowt")},
                          {"-c:v msmpeg4v2 -c:a pcm_s24le", FourCC("DIV2"), FourCC("in24")},
                          {"-c:v mjpeg -c:a ac3", FourCC("dmb1"), FourCC("ms\x20\0")},
-                         {"-c:v cinepak -c:a pcm_u8", FourCC("cvid"), FourCC("raw ")},
+                         {"-s 160x120 -c:v cinepak -c:a pcm_u8", FourCC("cvid"), FourCC("raw ")},
                          {"-c:v libx264 -bf 2 -g 12 -c:a mp2", FourCC("H264"), FourCC(".mp2")},
                          {"-c:v rawvideo -pix_fmt bgr24 -c:a adpcm_ms", FourCC("WRAW"), FourCC("ms\0\2")}},
                         {}, {.tolerance = 0.025});
