@@ -349,7 +349,7 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
         }
         const uint8_t streamID = bytes[3];
         if (streamID == kPackHeader) ReadPackHeader(bytes);
-        if (streamID == kProgramEnd) clock_.Break();
+        if (streamID == kProgramEnd) clock_.End();
         if (streamID < kSystemHeader) {
             Consume(4);
             continue;

@@ -514,6 +514,21 @@ TEST(CMPSProvider, ClipsOfACameraFollowEachOther) {
     const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "joined.vob")).info;
     EXPECT_NEAR(Seconds(info.duration), 6, 0.5);
     EXPECT_NEAR(Seconds(ReadUnits(folder / "joined.vob", AllStreams(info)).back().properties.time), 6, 0.5);
+    // Some say so while the clock goes on. Then slides stay as long as they should.
+    const std::vector<uint8_t> slides = ReadWholeFile(MakeClip(
+        folder / "slides.vob", "-an -vf \"select='not(mod(n,75))'\" -fps_mode vfr -g 1 -q:v 10", 12));
+    joined.clear();
+    for (size_t i = 0; i < slides.size(); ++i) {
+        if (i + 4 <= slides.size() && GetBE32(&slides[i]) == 0x1BA)
+            joined.insert(joined.end(), {0, 0, 1, 0xB9});
+        joined.push_back(slides[i]);
+    }
+    WriteWholeFile(folder / "slides.vob", joined);
+    std::vector<double> times;
+    for (const Unit& unit : ReadUnits(folder / "slides.vob",
+                                      AllStreams(AnalyzeMPEGStreams(TFSSpec(folder / "slides.vob")).info)))
+        times.push_back(Seconds(unit.properties.time));
+    EXPECT_EQ(times, (std::vector<double>{0, 3, 6, 9}));
 }
 
 TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {

@@ -20,14 +20,14 @@ void SourceClockWatch::NoteSound() {
 void SourceClockWatch::Jump() {
     clock_ = {};
     counters_.clear();
-    lacksPackets_ = hasPaused_ = false;
+    lacksPackets_ = hasPaused_ = hasEnded_ = false;
 }
 
 /// A clock that is only made of timestamps goes to and fro with those of the pictures.
 void SourceClockWatch::Note(std::span<const uint8_t> pack, int64_t longestHole) {
     constexpr int64_t kFarthest = 10 * kTicksPerSecond;
     const int64_t time = ReadPackClock(pack), back = (clock_.time - time) & kRange;
-    if (clock_.time >= 0 && back > 0 && back <= kFarthest && RepeatsTimestamp(pack))
+    if (clock_.time >= 0 && !hasEnded_ && back > 0 && back <= kFarthest && RepeatsTimestamp(pack))
         clock_.time = time;
     else
         Follow(time, longestHole);
@@ -66,7 +66,7 @@ void SourceClockWatch::Follow(int64_t time, int64_t longestHole) {
     const int64_t step = clock_.time < 0 ? 0 : (time - clock_.time) & kRange;
     const bool mayPause = hasSound_ ? soundPackets_ * GetLongestSound() > step : !lacksPackets_;
     const bool isLong = step > std::max(10 * kTicksPerSecond, longestHole);
-    const bool isBreak = isLong && (!mayPause || step > 3600 * kTicksPerSecond);
+    const bool isBreak = isLong && (!mayPause || hasEnded_ || step > 3600 * kTicksPerSecond);
     clock_.breaks += isBreak;
     hasPaused_ = isLong && !isBreak && !hasSound_;
     if (hasSound_ && !isBreak) {
@@ -75,5 +75,5 @@ void SourceClockWatch::Follow(int64_t time, int64_t longestHole) {
     }
     clock_.time = time;
     soundPackets_ = 0;
-    lacksPackets_ = false;
+    lacksPackets_ = hasEnded_ = false;
 }

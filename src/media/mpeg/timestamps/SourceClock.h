@@ -18,8 +18,10 @@ public:
     const SourceClock& Get() const { return clock_; }
     /// Reading begins elsewhere, and so does the count of breaks.
     void Jump();
-    /// In another piece of a disc's title, or behind the end of a program stream, the clock may be any.
+    /// In another piece of a disc's title the clock may be any.
     void Break() { ++clock_.breaks; }
+    /// The program stream says that it ends. Some do in the midst of a film, where the clock goes on.
+    void End() { hasEnded_ = true; }
     /// A packet of sound has begun.
     void NoteSound();
     /// Of a program stream's pack, from its header on. Behind missing data the clock may have gone on for
@@ -41,4 +43,5 @@ private:
     std::map<int, int> counters_;               // of the last packets, by PID
     bool lacksPackets_ = false;                 // since the clock was told
     bool hasPaused_ = false;                    // before it was told
+    bool hasEnded_ = false;                     // since it was told
 };

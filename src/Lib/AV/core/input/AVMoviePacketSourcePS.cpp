@@ -82,7 +82,7 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
         const std::span<const uint8_t> rest = bytes.subspan(start);
         if (rest[3] <= kPack) {
             if (rest[3] == kPack) NotePackHeader(rest);
-            if (rest[3] == kProgramEnd) clock_.Break();
+            if (rest[3] == kProgramEnd) clock_.End();
             offset = start + 4;
             isInChain = false;
             continue;
