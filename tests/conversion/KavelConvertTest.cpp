@@ -559,6 +559,30 @@ TEST(KavelConvert, ASecondInterruptEndsWhatIsStuck) {
     EXPECT_EQ(outcome.status, 128 + SIGINT);
 }
 
+TEST(KavelConvert, GivesTheShellBackWhenADeadDiskHoldsIt) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+        mkdir disk; cat >dead.py <<'END'
+import ctypes, os, struct, sys
+disk = os.open("/dev/fuse", os.O_RDWR)
+options = b"fd=%d,rootmode=40000,user_id=0,group_id=0" % disk
+if ctypes.CDLL(None).mount(b"dead", b"disk", b"fuse", 0, options): sys.exit(77)
+number, = struct.unpack_from("Q", os.read(disk, 1 << 20), 8)
+os.write(disk, struct.pack("IiQ4I2H2I2H8I", 80, 0, number, 7, 31, 0, 0, 9, 9, 4096, 1, 0, 0, *[0] * 8))
+print(flush=True)
+while True: os.read(disk, 1 << 20)  # takes all questions, and answers none
+END
+        cat >use.sh <<'END'
+exec 3< <(exec )sh" + kPython + R"sh( dead.py); server=$!; read <&3 || exit 77
+(sleep 40; kill -KILL $server) >/dev/null & late=$!
+(kavel-convert disk/a.mp4 & sleep 1; kill -INT $!; wait $!; echo $?) | cat
+kill $late || echo "only with the disk"; kill -KILL $server
+END
+        unshare -rm bash use.sh)sh");
+    if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
+    EXPECT_EQ(outcome.output, "130\n") << outcome.errors;
+}
+
 TEST(KavelConvert, ReplacesOnlyEarlierResults) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

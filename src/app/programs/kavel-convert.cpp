@@ -12,6 +12,7 @@
 #include "core/text/Languages.h"
 #include "import/FormatNames.h"
 #include "media/TrackChoice.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/MainLoop.h"
 #include "platform/process/Termination.h"
 
@@ -162,6 +163,14 @@ TFSSpec FindFolder(const std::string& path) {
     throw UsageError{GetText(folder.Exists() ? texts::kIsNoFolder : texts::kNoSuchFolder, Shown(path))};
 }
 
+/// Such a disk may die under the program. Nobody asks it here.
+bool IsOnOtherDisk(const std::string& path) {
+    const std::string_view scheme = "file://";
+    const std::string location = path.starts_with(scheme) ? path.substr(scheme.size()) : path;
+    std::error_code error;
+    return !platform::FindOtherDisk(std::filesystem::absolute(location, error).native()).empty();
+}
+
 Options ParseOptions(int count, char** arguments) {
     Options options;
     std::string folder = ".";
@@ -214,6 +223,7 @@ Options ParseOptions(int count, char** arguments) {
     if (std::ranges::count(options.files, "") > 0) throw UsageError{GetText(texts::kEmptyFileName)};
     options.cuts.Normalize();
     if (options.files.empty() && !options.listPresets) throw UsageError{GetText(texts::kWhichFiles)};
+    if (IsOnOtherDisk(folder) || std::ranges::any_of(options.files, IsOnOtherDisk)) platform::GoOnInChild();
     options.folder = FindFolder(folder);
     if (options.Converts() && !options.folder.IsWritable())
         throw UsageError{GetText(texts::kFolderLocked, options.folder.GetPath())};
@@ -504,6 +514,7 @@ int main(int count, char** arguments) {
     // One that waits for a disk which doesn't answer never ends.
     constexpr LXTime kPatience = 8'000'000'000;  // a stopped upload tidies up for up to 6 s
     const bool haveAllEnded = LXThread::WaitForAll(GetCurrentLXTime() + kPatience);
+    platform::AnnounceEnd(status);
     platform::EndBySignal();
     if (!haveAllEnded) std::_Exit(status);
     return status;

@@ -1,6 +1,9 @@
 #include "platform/process/Termination.h"
 
+#include <poll.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -15,6 +18,8 @@ constexpr int kPatience = 8;  // seconds; unfinished files are deleted within a 
 std::atomic<int> request = 0;  // the first signal
 static_assert(std::atomic<int>::is_always_lock_free);
 
+int parentConnection = -1;  // with the process that waits for this one
+
 void NoteSignal(int signal) {
     int none = 0;
     if (request.compare_exchange_strong(none, signal))
@@ -26,10 +31,34 @@ void NoteSignal(int signal) {
 void EndNow(int) {
     // A thread that a dead disk holds in the kernel keeps the process, and with it the window on the screen
     // and the name on the bus, unless those connections end.
+    AnnounceEnd(EXIT_FAILURE);
     constexpr int kFiles = 1024;
     for (int file = 0; file < kFiles; ++file) shutdown(file, SHUT_RDWR);
     EndBySignal();
     _exit(EXIT_SUCCESS);
+}
+
+/// Until the child has ended, or says that it would.
+[[noreturn]] void EndWithChild(pid_t child, int connection) {
+    constexpr int kMillisecond = 1000, kTries = 1000;
+    pollfd end{connection, POLLIN, 0};
+    while (poll(&end, 1, -1) <
+           0) {  // A signal. Those of a terminal reach the child, too, and have to be first.
+        usleep(50 * kMillisecond);
+        kill(child, SIGTERM);
+        alarm(kPatience + 2);  // it tidies up
+    }
+    int status = EXIT_FAILURE, result = 0;
+    recv(connection, &status, sizeof status, 0);
+    for (int i = 0; i < kTries; ++i) {
+        if (waitpid(child, &result, WNOHANG) == child) {
+            status = WIFEXITED(result) ? WEXITSTATUS(result) : 128 + WTERMSIG(result);  // as shells do
+            break;
+        }
+        usleep(kMillisecond);
+    }
+    EndBySignal();
+    _exit(status);
 }
 
 }  // namespace
@@ -60,6 +89,27 @@ void EndBySignal() {
 void EndWithin(int seconds) {
     std::signal(SIGALRM, EndNow);
     alarm(unsigned(seconds));
+}
+
+void GoOnInChild() {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
+    const pid_t parent = getpid(), child = fork();
+    if (child > 0) {
+        close(ends[1]);
+        EndWithChild(child, ends[0]);
+    }
+    close(ends[0]);
+    parentConnection = ends[1];
+    if (child < 0) return;  // the program does without
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != parent) _exit(EXIT_FAILURE);
+}
+
+void AnnounceEnd(int status) {
+    if (parentConnection < 0) return;
+    send(parentConnection, &status, sizeof status, MSG_NOSIGNAL);
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(stream);  // somebody may read
 }
 
 }  // namespace platform

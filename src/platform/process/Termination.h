@@ -14,4 +14,11 @@ void EndBySignal();
 /// them for ever. A later call replaces an earlier one.
 void EndWithin(int seconds);
 
+/// A disk that doesn't answer can hold a process behind its end, and with it the shell that waits for that.
+/// So from now on this process only waits, and the program goes on in a child. To be called before any thread
+/// starts.
+void GoOnInChild();
+/// For that child, when all is done: whoever waits for the program soon goes on with this status.
+void AnnounceEnd(int status);
+
 }  // namespace platform
