@@ -448,6 +448,10 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     ASSERT_EQ(ComposeMessages(adder.GetNotAdded()).size(), 1u);
     EXPECT_THAT(ComposeMessages(adder.GetNotAdded())[0].explanation.GetUTF8CString(),
                 testing::HasSubstr("disk doesn’t answer"));
+    std::vector<SourceNotAdded> various = adder.GetNotAdded();
+    various.push_back({TFSSpec(folder / "notes.txt"), SourceNotAdded::kUnrecognised});
+    EXPECT_THAT(ComposeMessages(various)[0].explanation.GetUTF8CString(),
+                testing::HasSubstr("• x.mp4: Its disk doesn’t answer"));
 
     // Nobody waits for it anew.
     const double before = GetCurrentAbsoluteTime();

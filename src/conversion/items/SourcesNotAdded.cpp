@@ -120,11 +120,13 @@ AddingMessage Compose(SourceNotAdded::Reason reason, const Entries& entries) {
     return {sentence, row.advice ? row.advice(entries) : TCFString(), reason};
 }
 
-/// Where the message can't say it, since others were left out for other reasons.
-TCFString NameRefusedFormats(const SourceNotAdded& entry) {
-    return entry.reason == kNoVideoDecoder   ? NamePictures({&entry})
-           : entry.reason == kNoAudioDecoder ? NameAudioFormats({&entry})
-                                             : TCFString();
+/// What follows the name where the message can't say it, since others were left out for other reasons.
+TCFString TellOwnReason(const SourceNotAdded& entry) {
+    if (entry.reason == kCannotOpen) return ": " + ExplainStatus({&entry});
+    const TCFString formats = entry.reason == kNoVideoDecoder   ? NamePictures({&entry})
+                              : entry.reason == kNoAudioDecoder ? NameAudioFormats({&entry})
+                                                                : TCFString();
+    return formats.IsEmpty() ? formats : " (" + formats + ")";
 }
 
 Entries Find(const std::vector<SourceNotAdded>& notAdded, SourceNotAdded::Reason reason) {
@@ -203,8 +205,7 @@ std::vector<AddingMessage> ComposeMessages(const std::vector<SourceNotAdded>& no
         if (!explanation.IsEmpty()) explanation += "\n";
         for (const SourceNotAdded* entry : entries) {
             explanation += (explanation.IsEmpty() ? "• " : "\n• ") + entry->source.GetDisplayName();
-            const TCFString formats = entry->reason == reason ? TCFString() : NameRefusedFormats(*entry);
-            if (!formats.IsEmpty()) explanation += " (" + formats + ")";
+            if (entry->reason != reason) explanation += TellOwnReason(*entry);
         }
     };
     // Whatever was left out gets one message, which gives the reason when all have the same.
