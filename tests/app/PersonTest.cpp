@@ -508,11 +508,15 @@ TEST_F(Person, StartsOnAPoorDesktop) {
     // answers counts as none.
     desktop.Agree();
     const std::string film = Quoted(MakeFilm("film.mp4", 1)), result = desktop / "Videos/film.mp4";
-    Process& mute = desktop.Start(
-        kPython + " -c 'import signal, socket; bus = socket.socket(socket.AF_UNIX); " + "bus.bind(\"" +
-        desktop / "mute" + "\"); bus.listen(); print(1, flush=True); signal.pause()'");
-    ASSERT_TRUE(mute.WaitForOutput("1"));
-    for (const std::string bus : {"nonexistent", "mute"}) {
+    Process& buses = desktop.Start(kPython + R"( -c 'import os, signal, socket, sys
+os.chdir(sys.argv[1])
+mute, full, first = (socket.socket(socket.AF_UNIX) for _ in range(3))
+mute.bind("mute"); mute.listen()
+full.bind("full"); full.listen(0); first.connect("full")  # the next one has to wait
+print(1, flush=True); signal.pause()' )" +
+                                   Quoted(desktop / "."));
+    ASSERT_TRUE(buses.WaitForOutput("1"));
+    for (const std::string bus : {"nonexistent", "mute", "full"}) {
         Process& alone = desktop.Launch(film, "DBUS_SESSION_BUS_ADDRESS=unix:path=" + Quoted(desktop / bus));
         ASSERT_TRUE(Eventually([&] {
             desktop.Keys("Return");

@@ -6,10 +6,13 @@
 #include <sys/un.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <chrono>
 #include <cstddef>
 #include <cstdlib>
 #include <memory>
 #include <regex>
+#include <thread>
 
 using namespace std::string_literals;
 
@@ -35,12 +38,21 @@ Descriptor ConnectWithSessionBus() {
 }
 
 void DoWithoutHangingSessionBus() {
-    constexpr int kPatience = 5000;  // milliseconds; a session that begins is busy
-    const Descriptor bus = ConnectWithSessionBus();
+    constexpr int kPatience = 5000, kPause = 10;  // milliseconds; a session that begins is busy
+    const auto connect = [] {
+        errno = 0;
+        return ConnectWithSessionBus();
+    };
+    int left = kPatience;
+    Descriptor bus = connect();
+    for (; !bus && errno == EAGAIN && left > 0; left -= kPause) {  // too many are waiting for it
+        std::this_thread::sleep_for(std::chrono::milliseconds(kPause));
+        bus = connect();
+    }
     const std::string question = "\0AUTH\r\n"s;
-    if (send(bus.Get(), question.data(), question.size(), MSG_NOSIGNAL) < 0) return;
     pollfd answer{bus.Get(), POLLIN, 0};
-    if (poll(&answer, 1, kPatience) == 0) setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+    const bool isAsked = send(bus.Get(), question.data(), question.size(), MSG_NOSIGNAL) >= 0;
+    if (isAsked ? poll(&answer, 1, left) == 0 : left <= 0) setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
 }
 
 }  // namespace platform

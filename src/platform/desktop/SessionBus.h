@@ -5,7 +5,8 @@
 
 namespace platform {
 
-/// A connection on which nothing was said yet, and whose calls never wait. None without a bus.
+/// A connection on which nothing was said yet, and whose calls never wait. None without a bus, nor when too
+/// many wait for it already; then errno is EAGAIN.
 Descriptor ConnectWithSessionBus();
 /// The desktop's libraries wait without end for a bus that hangs. This process then goes on without one, if
 /// it is called before them.
