@@ -14,8 +14,9 @@ constexpr uint32_t kWellColor = 0x123456, kFocusColor = 0x0060E0;
 
 struct Showcase {
     explicit Showcase(TestDesktop::Options options = {}) : desktop(options) {
-        well = desktop.Find("image", "Well");
+        // Before that the desktop may still move it.
         EXPECT_TRUE(Eventually([&] { return desktop.Find("frame", "Showcase").Is("active"); }));
+        well = desktop.Find("image", "Well");
     }
 
     testing::AssertionResult Says(const std::string& line) {
