@@ -42,9 +42,9 @@ void EndNow(int) {
 [[noreturn]] void EndWithChild(pid_t child, int connection) {
     constexpr int kMillisecond = 1000, kTries = 1000;
     pollfd end{connection, POLLIN, 0};
-    while (poll(&end, 1, -1) <
-           0) {  // A signal. Those of a terminal reach the child, too, and have to be first.
-        usleep(50 * kMillisecond);
+    while (poll(&end, 1, -1) < 0) {
+        if (!IsTerminationRequested()) continue;  // stopped for a while
+        usleep(50 * kMillisecond);  // a terminal's signals reach the child, too, and have to be first
         kill(child, SIGTERM);
         alarm(kPatience + 2);  // it tidies up
     }
