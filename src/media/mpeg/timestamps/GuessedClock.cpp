@@ -28,7 +28,7 @@ SourceClock GuessedClock::Follow(int32_t streamID, int64_t timestamp, const Sour
     const bool isNews = IsNewer(told, lastTold_);
     if (isNews && isSilent_) HearAgain(stream, timestamp, told);
     if (isNews && !isSilent_) stream.breaks = told.breaks + moreBreaks_;
-    if (timestamp != 0) Follow(stream, timestamp, told);
+    if (timestamp != 0) Follow(stream, timestamp, told, isNews && !isSilent_);
     if (isNews && !isSilent_) return {told.time, stream.breaks};
     const SourceClock& guess = stream.breaks == newest_.breaks ? newest_ : stream.last;
     return {std::max<int64_t>(guess.time, 0), stream.breaks};
@@ -42,11 +42,11 @@ void GuessedClock::HearAgain(const Stream& stream, int64_t timestamp, const Sour
     moreBreaks_ = newest_.breaks + IsJump(stream, timestamp) - told.breaks;
 }
 
-void GuessedClock::Follow(Stream& stream, int64_t timestamp, const SourceClock& told) {
+void GuessedClock::Follow(Stream& stream, int64_t timestamp, const SourceClock& told, bool isHeard) {
     const bool isFirst = stream.last.time < 0;
     const int64_t distance = isFirst ? kMostApart : GetDistance(stream.last.time, timestamp);
-    if (isFirst && isSilent_ && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
-    if (isSilent_ && stream.breaks < newest_.breaks) {
+    if (isFirst && !isHeard && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
+    if (!isHeard && stream.breaks < newest_.breaks) {
         if (GetDistance(newest_.time, timestamp) < distance) stream.breaks = newest_.breaks;
     } else if (stream.breaks == stream.last.breaks && IsJump(stream, timestamp)) {
         const int64_t sinceDoubt = GetDistance(doubtful_.timestamp, timestamp);
@@ -55,7 +55,7 @@ void GuessedClock::Follow(Stream& stream, int64_t timestamp, const SourceClock& 
             return;
         }
         // Else the source says that there is none.
-        if (told.time == doubtful_.told) {
+        if (told.time == doubtful_.told || GetDistance(told.time, timestamp) > kFarthestAhead) {
             isSilent_ = true;
             lastTold_ = told;
             ++stream.breaks;

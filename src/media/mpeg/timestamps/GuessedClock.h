@@ -1,8 +1,9 @@
 // Where a source doesn't tell its clock, or not any more, the timestamps of its streams stand for it.
 //
-// A stream that goes on far from where it was breaks the clock, as soon as a second timestamp agrees: a
-// single one may be false. The others follow when theirs come nearer to that. What the source tells later
-// holds again, and breaks the clock once more only where the timestamps don't go on.
+// A stream that goes on far from where it was breaks the clock, as soon as a second timestamp agrees, as a
+// single one may be false, and the source's clock doesn't follow. The others do when theirs come nearer to
+// that. What the source tells later holds again, and breaks the clock once more only where the timestamps
+// don't go on.
 #pragma once
 
 #include "media/mpeg/timestamps/SourceClock.h"
@@ -23,7 +24,7 @@ private:
     };
 
     void HearAgain(const Stream& stream, int64_t timestamp, const SourceClock& told);
-    void Follow(Stream& stream, int64_t timestamp, const SourceClock& told);
+    void Follow(Stream& stream, int64_t timestamp, const SourceClock& told, bool isHeard);
     bool IsJump(const Stream& stream, int64_t timestamp) const;
 
     std::map<int32_t, Stream> streams_;

@@ -100,7 +100,6 @@ bool StreamTimeline::GoesOn(const Unit& unit) const {
 
 /// It lies far from where its stream was, and the next timestamp is there again.
 bool StreamTimeline::IsContradicted(const Unit& unit) const {
-    constexpr int64_t kFarthestAhead = 60 * kTicksPerSecond;  // slides come before those that refer to them
     const auto stream = streams_.find(unit.streamID);
     const auto next = std::ranges::find_if(
         units_, [&](const Unit& other) { return other.streamID == unit.streamID && other.timestamp != 0; });

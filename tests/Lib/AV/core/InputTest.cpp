@@ -281,6 +281,23 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
          {V, 20, 20, 20},
          {V, 40, 40, 40},
          {A, 50, 50, 50}},
+        // A clock that the stamps don't go by jumps nowhere with them.
+        {{V, 10, 10, 9},
+         {A, 10, 10, 10},
+         {V, 14, 14, 13},
+         {A, 14, 14, 14},
+         {V, 7000, 18, 17},
+         {A, 7000, 18, 18},
+         {V, 7004, 22, 21},
+         {A, 7004, 22, 22}},
+        // The first picture is whole only behind a jump, which the clock tells late.
+        {{A, 10, 10, 10},
+         {A, 14, 14, 10},
+         {A, 7000, 18, 10},
+         {A, 7004, 22, 10},
+         {A, 7008, 26, 7008},
+         {V, 16, 16, 10},
+         {A, 7012, 30, 7008}},
         // Audio that rests for a while.
         {{V, 10, 10}, {A, 10, 10}, {V, 100, 100}, {V, 190, 190}, {A, 189, 189}},
     };
