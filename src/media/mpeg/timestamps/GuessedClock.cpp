@@ -47,7 +47,8 @@ void GuessedClock::Follow(Stream& stream, int64_t timestamp, const SourceClock& 
     const int64_t distance = isFirst ? kMostApart : GetDistance(stream.last.time, timestamp);
     if (isFirst && !isHeard && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
     if (!isHeard && stream.breaks < newest_.breaks) {
-        if (GetDistance(newest_.time, timestamp) < distance) stream.breaks = newest_.breaks;
+        const int64_t farthest = std::max(distance, IsJump(stream, timestamp) ? kMostApart : 0);
+        if (GetDistance(newest_.time, timestamp) < farthest) stream.breaks = newest_.breaks;
     } else if (stream.breaks == stream.last.breaks && IsJump(stream, timestamp)) {
         const int64_t sinceDoubt = GetDistance(doubtful_.timestamp, timestamp);
         if (doubtful_.timestamp == 0 || sinceDoubt > std::min(distance, kMostApart)) {

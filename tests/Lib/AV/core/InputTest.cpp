@@ -298,6 +298,16 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
          {A, 7008, 26, 7008},
          {V, 16, 16, 10},
          {A, 7012, 30, 7008}},
+        // Without a clock, all goes back by less than the pictures are sent before their audio.
+        {{A, 100, 100},
+         {V, 117, 117},
+         {A, 104, 104},
+         {V, 121, 121},
+         {A, 88, 108},
+         {A, 89, 109},
+         {V, 105, 125},
+         {V, 109, 129},
+         {A, 92, 112}},
         // Audio that rests for a while.
         {{V, 10, 10}, {A, 10, 10}, {V, 100, 100}, {V, 190, 190}, {A, 189, 189}},
     };
