@@ -241,7 +241,7 @@ const Case kCases[] = {
      "Only 0\\.[3-8] of the (2\\.9|3\\.0) seconds"},
     {"TransportStreamWithoutSomePictures", TransportStreamWithout(0, "-q 2 -g 1"), 0, kAboutTwoThirds},
     {"ProgramStreamWithoutSomeAudio",
-     "ff $V $A -threads 8 -q 2 in.mpg; edit in.mpg \"import re\n"
+     "ff $V $A -threads 1 -q 2 in.mpg; edit in.mpg \"import re\n"
      "p = [m.start() for m in re.finditer(b'\\0\\0\\1\\xC0', d)]; n = len(p) // 3\n"
      "for a in reversed(p[n:2 * n]): del d[a:a + 6 + int.from_bytes(d[a + 4:a + 6], 'big')]\"",
      0, kAboutTwoThirdsOfAudio},
@@ -296,8 +296,14 @@ const Case kCases[] = {
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[4]:keys[9]]'",
      0, ""},
     {"ProgramStreamWithPacksMissing",
-     "ff $V $A -threads 8 -q 2 in.mpg; edit in.mpg 'a = len(d) // 6144 * 2048; del d[a:2 * a]'", 0,
+     "ff $V $A -threads 1 -q 2 in.mpg; edit in.mpg 'a = len(d) // 6144 * 2048; del d[a:2 * a]'", 0,
      kAboutTwoThirds},
+    {"ProgramStreamWithManySecondsMissing",
+     "ff -f lavfi -i testsrc2=s=96x64:r=25:d=36 -f lavfi -i sine=d=36:r=48000 -threads 1 -q 2 in.mpg; "
+     "edit in.mpg \"import re\n"
+     "p, q = [[m.end() // 2048 * 2048 + 2048 for m in re.finditer(b'\\0\\0\\1\\0\\1[' + t + b']', d)] "
+     "for t in (b'\\x90-\\x97', b'\\xD0-\\xD7')]; del d[p[20]:q[45]]\"",
+     0, "Only 2[34]\\.[0-9] of the 3[56]\\.[0-9] seconds of “"},
     {"RubbishBetweenPicturesOfRawStream",
      "ff $V -c:v libx264 -g 5 in.h264; edit in.h264 \"import random; random.seed(1); k = b'\\0\\0\\1\\x67'\n"
      "a = d.index(k, len(d) // 3) - 1; b = d.index(k, 2 * a) - 1; d[a:b] = random.randbytes(b - a)\"",

@@ -68,11 +68,20 @@ private:
         return IsCutShort(stream) ? end_ : 0;
     }
 
+    bool FollowsTornPicture(const ReaderTimeRange& leap) const {
+        return std::ranges::any_of(streams_, [&](const DecodedStream* stream) {
+            return stream->GetKind() == StreamKind::Video &&
+                   stream->GetLossMeter().HasDamage({leap.start - SourceDamage::kReordering, leap.start});
+        });
+    }
+
     /// Holes are told by the times of the video's packets. Those are in the order of decoding, and the audio
     /// that lay between them may be of another moment.
     std::vector<ReaderTimeRange> FindHoles(StreamKind kind) const {
         const int64_t margin = kind == StreamKind::Video ? kReaderTimeScale / 4 : kReaderTimeScale * 3 / 2;
         std::vector<ReaderTimeRange> holes = damage_.holes;
+        std::ranges::copy_if(damage_.leaps, std::back_inserter(holes),
+                             [this](const ReaderTimeRange& leap) { return FollowsTornPicture(leap); });
         for (ReaderTimeRange& hole : holes) hole.start -= margin;
         return holes;
     }

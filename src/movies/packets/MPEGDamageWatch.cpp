@@ -48,6 +48,7 @@ void MPEGDamageWatch::Begin(int64_t time) {
     last_.reset();
     unreadableBytes_ = CountUnreadableBytes();
     hole_.reset();
+    leap_.reset();
     tornPictures_.Jump();
     followsLoss_ = false;
 }
@@ -60,6 +61,7 @@ void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
     // Between them there may have been one that can't be read.
     const bool isReplaced = CountPassedBytes(stream) > places_[stream].passedBytes;
     if (stream == 0) FollowRecording(unit, beginsRecording && !isReplaced);
+    followsKey_ |= stream == 0 && unit.frameType == 1;  // which may have no timestamp
     NoteGap(stream, unit, beginsRecording);
     if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsRawStream())) Follow(unit);
     NoteEnd(unit);
@@ -181,9 +183,18 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
     constexpr int64_t kMoment = kReaderTimeScale / 2;
     followsLoss_ |= IsRawStream() && tornPictures_.Precede(unit);
     const bool followsLoss = std::exchange(followsLoss_, false);
-    if (followsLoss && now.time - last.time > kMoment) damage_.AddHole({last.time, now.time});
+    // Editors may leave the last picture of a group before the key picture that they go on with.
+    const bool isInGroup = !std::exchange(followsKey_, false);
+    if (const auto leap = std::exchange(leap_, std::nullopt); leap && isInGroup)
+        damage_.leaps.push_back(*leap);
+    if (now.time - last.time > kMoment) {
+        if (followsLoss)
+            damage_.AddHole({last.time, now.time});
+        else if (isInGroup && now.clockOffset == last.clockOffset)
+            leap_ = {last.time, now.time};
+    }
     if (IsRawStream()) CountRawStreamPicture(unit, followsLoss);
-    FollowClock(now, now.time - last.time, followsLoss);
+    FollowClock(now, last.time, followsLoss, isInGroup);
     if (hole_) PassHole(now);
 }
 
@@ -227,23 +238,30 @@ void MPEGDamageWatch::MeasureGroup(const MPSAccessUnit& next) {
 
 /// The provider takes a long jump of the timestamps out of the times, but for the step that a disc's tables
 /// know of. A single timestamp may be damaged: two must agree.
-void MPEGDamageWatch::FollowClock(const Stamp& now, int64_t step, bool followsLoss) {
+void MPEGDamageWatch::FollowClock(const Stamp& now, int64_t lastTime, bool followsLoss, bool isInGroup) {
     if (now.clockOffset == clockOffset_) return;
     if (now.clockOffset == jump_.clockOffset) {
-        damage_.closedTime += jump_.closedTime;
+        if (jump_.isLoss)
+            damage_.closedTime += jump_.closedTime;
+        else if (jump_.closedTime > 0 && isInGroup)
+            damage_.seams.push_back(
+                {{jump_.time - SourceDamage::kReordering, jump_.time}, jump_.closedTime, false});
         clockOffset_ = now.clockOffset;
         return;
     }
-    const bool isLoss = (hole_ || followsLoss) && now.time >= startTime_;
-    const int64_t hole = isLoss ? MeasureClosedHole(now.clockOffset - clockOffset_, followsLoss) : 0;
+    const int64_t jump = ToReaderTime((now.clockOffset - clockOffset_) & 0x1FFFFFFFF);
+    const bool isLoss = hole_ || followsLoss;
+    int64_t hole = 0;
+    if (now.time >= startTime_)
+        hole = isLoss ? MeasureClosedHole(jump, followsLoss) : isInGroup && MayBeLoss(jump) ? jump : 0;
+    const int64_t step = now.time - lastTime;
     const bool isOpen = isStated_ && step > kReaderTimeScale;
-    jump_ = {now.clockOffset, isOpen ? std::max<int64_t>(hole - step, 0) : hole};
+    jump_ = {now.clockOffset, isOpen ? std::max<int64_t>(hole - step, 0) : hole, lastTime, isLoss};
 }
 
 /// A jump is as long as the hole, unless the clock has begun anew in there. Without a trace of the bytes,
 /// minutes may be a recorder's pause.
-int64_t MPEGDamageWatch::MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const {
-    const int64_t jump = ToReaderTime(jumpTicks & 0x1FFFFFFFF);
+int64_t MPEGDamageWatch::MeasureClosedHole(int64_t jump, bool followsLoss) const {
     if (followsLoss && MayBeLoss(jump)) return jump;
     const int64_t estimate =
         MultiplyDivide(hole_ ? hole_->bytes : 0, duration_, std::max<int64_t>(provider_.GetFileSize(), 1));

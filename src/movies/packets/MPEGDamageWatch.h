@@ -57,8 +57,8 @@ private:
     void NoteLostStart(int64_t firstTime);
     void CountRawStreamPicture(const MPSAccessUnit& unit, bool followsLoss);
     void MeasureGroup(const MPSAccessUnit& next);
-    void FollowClock(const Stamp& now, int64_t step, bool followsLoss);
-    int64_t MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const;
+    void FollowClock(const Stamp& now, int64_t lastTime, bool followsLoss, bool isInGroup);
+    int64_t MeasureClosedHole(int64_t jump, bool followsLoss) const;
     void PassHole(const Stamp& now);
 
     const CMPSProvider& provider_;
@@ -77,10 +77,14 @@ private:
     std::optional<Stamp> last_;
     int64_t unreadableBytes_ = 0;  // up to there
     std::optional<Hole> hole_;
-    bool followsLoss_ = false;  // pictures are missing since `last_`
+    std::optional<ReaderTimeRange> leap_;  // to the last picture, within a group
+    bool followsKey_ = false;              // one has come since `last_`
+    bool followsLoss_ = false;             // pictures are missing since `last_`
     int64_t clockOffset_ = 0;
     struct {
         int64_t clockOffset = 0, closedTime = 0;  // the new one, and what was lost there
+        int64_t time = 0;                         // of the picture before it
+        bool isLoss = false;                      // else only if that one is torn
     } jump_;
 
     // Of raw streams:

@@ -17,6 +17,7 @@ void SourceDamage::AddCountedHole(int64_t size, int64_t before, int64_t timeBefo
 void SourceDamage::Add(const SourceDamage& other) {
     gaps.insert(gaps.end(), other.gaps.begin(), other.gaps.end());
     holes.insert(holes.end(), other.holes.begin(), other.holes.end());
+    leaps.insert(leaps.end(), other.leaps.begin(), other.leaps.end());
     joints.insert(joints.end(), other.joints.begin(), other.joints.end());
     closedTime += other.closedTime;
     seams.insert(seams.end(), other.seams.begin(), other.seams.end());

@@ -12,10 +12,13 @@ struct SourceDamage {
     };
     std::vector<Gap> gaps;
     std::vector<ReaderTimeRange> holes;  // between the packets around missing or unreadable bytes
+    /// The pictures' times leap within a group. Encoders may leave out pictures that don't change; but behind
+    /// a torn one, others are missing.
+    std::vector<ReaderTimeRange> leaps;
     /// Recordings were joined here, up to the first key picture of the second: nothing is missing.
     std::vector<ReaderTimeRange> joints;
     int64_t closedTime = 0;  // of holes that the source's times pass over
-    /// Time codes leave out something behind these pictures.
+    /// Time codes, or a clock that leaps within a group, leave out something behind these pictures.
     struct Seam {
         ReaderTimeRange range;
         int64_t missingTime;

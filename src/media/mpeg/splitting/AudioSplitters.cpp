@@ -59,14 +59,14 @@ private:
             if (!atEnd && frame.kind != Frame::kNone && !isWhole) break;
             // Audio data may look like a header by chance, and a frame may lack packets; another header
             // behind the frame proves it.
-            const bool isProved = isWhole && ((isAligned_ && !HoldsGap(at + frame.length)) ||
-                                              FollowsFrame(data.subspan(frame.length), atEnd));
+            const bool goesOn = isAligned_ && frame.duration == duration_ && !HoldsGap(at + frame.length);
+            const bool isProved = isWhole && (goesOn || FollowsFrame(data.subspan(frame.length), atEnd));
             if (isWhole && !isProved && !atEnd && data.size() - frame.length < kHeaderSize) break;
             if (isWhole && isProved) {
                 Drop(at);
                 at = 0;
                 AccessUnit& unit = Emit(frame.length);
-                unit.duration = frame.duration;
+                unit.duration = duration_ = frame.duration;
                 unit.followsGap |= std::exchange(lacksData_, false);
                 isAligned_ = true;
             } else {
@@ -85,6 +85,7 @@ private:
 
     static constexpr size_t kHeaderSize = 32;
     bool isAligned_ = false;  // the data begins behind a frame
+    double duration_ = 0;     // of the last frame
     bool lacksData_ = false;  // something else followed the last frame
 };
 
