@@ -299,11 +299,11 @@ const Case kCases[] = {
      "ff $V $A -threads 1 -q 2 in.mpg; edit in.mpg 'a = len(d) // 6144 * 2048; del d[a:2 * a]'", 0,
      kAboutTwoThirds},
     {"ProgramStreamWithManySecondsMissing",
-     "ff -f lavfi -i testsrc2=s=96x64:r=25:d=36 -f lavfi -i sine=d=36:r=48000 -threads 1 -q 2 in.mpg; "
+     "ff -f lavfi -i testsrc2=s=96x64:r=25:d=24 -f lavfi -i sine=d=24:r=48000 -threads 1 -q 2 in.mpg; "
      "edit in.mpg \"import re\n"
      "p, q = [[m.end() // 2048 * 2048 + 2048 for m in re.finditer(b'\\0\\0\\1\\0\\1[' + t + b']', d)] "
-     "for t in (b'\\x90-\\x97', b'\\xD0-\\xD7')]; del d[p[20]:q[45]]\"",
-     0, "Only 2[34]\\.[0-9] of the 3[56]\\.[0-9] seconds of “"},
+     "for t in (b'\\x90-\\x97', b'\\xD0-\\xD7')]; del d[p[10]:q[32]]\"",
+     0, "Only 1[34]\\.[0-9] of the 2[34]\\.[0-9] seconds of “"},
     {"RubbishBetweenPicturesOfRawStream",
      "ff $V -c:v libx264 -g 5 in.h264; edit in.h264 \"import random; random.seed(1); k = b'\\0\\0\\1\\x67'\n"
      "a = d.index(k, len(d) // 3) - 1; b = d.index(k, 2 * a) - 1; d[a:b] = random.randbytes(b - a)\"",
