@@ -562,6 +562,7 @@ TEST(KavelConvert, ASecondInterruptEndsWhatIsStuck) {
 TEST(KavelConvert, GivesTheShellBackWhenADeadDiskHoldsIt) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
+        unshare -rm true || exit 77
         mkdir disk; cat >dead.py <<'END'
 import ctypes, os, struct, sys
 disk = os.open("/dev/fuse", os.O_RDWR)
