@@ -197,6 +197,7 @@ void DecodedVideoStream::Flush() {
     FrameStream::Flush();
     clock_.Reset();
     usesClock_ = hasWholeKey_ = false;
+    lastType_ = 0;
     lostKeys_.Restart();
     spoiledSince_.reset();
 }

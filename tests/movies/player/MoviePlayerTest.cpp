@@ -73,7 +73,7 @@ TEST(MoviePlayer, APausedSeekShowsThatVeryFrame) {
                                        {"a.wmv", "-c:v wmv2 -g 30 -an"}}) {
         SCOPED_TRACE(name);
         Watched watched(*Open(MakeNumberedClip(folder / name, coding, 4, "25", "160x96")));
-        for (const int number : {50, 51, 52, 49, 60, 0, 99, 29, 30, 31, 7})
+        for (const int number : {2, 0, 29, 50, 51, 52, 49, 60, 0, 99, 29, 30, 31, 7})
             EXPECT_EQ(watched.Seek(number * kFrame + (number % 2 ? kFrame / 2 : 0)), number);
         EXPECT_EQ(watched.Seek(4 * kReaderTimeScale), 99);
     }
