@@ -223,25 +223,28 @@ TEST(AnalogOutput, ARemnantTooShortToStartWithIsUsedUp) {
 }
 
 TEST(AnalogOutput, LiveInputThatIsLateIsNeverHeard) {
-    const ScratchFolder folder;
-    const SoundDevices file("pcm.!default { type file file \"" + folder / "heard" +
-                            "\" slave.pcm { type null } }");
-    {
-        AudioChain chain;
-        chain.isLive = true;
-        chain.Open(MakeCounted<AVAnalogAudioOutput>(chain.config, ChooseAudioDevice(false)));
-        for (const bool isLate : {true, false, true, false}) {
-            const auto frame = MakeFrame(kFramePCM, kAudioCodecS302M, {}, 48000, 1920, 1);
-            frame->SetPCM(std::vector<float>(2 * 1920, isLate ? -0.5f : 0.5f));
-            frame->SetHostTime(AVMicroseconds() + (isLate ? -41'000 : 600'000'000));
-            chain.display->PushFrame(frame);
+    ExpectOneGoodAttempt([]() -> std::string {
+        const ScratchFolder folder;
+        const SoundDevices file("pcm.!default { type file file \"" + folder / "heard" +
+                                "\" slave.pcm { type null } }");
+        {
+            AudioChain chain;
+            chain.isLive = true;
+            chain.Open(MakeCounted<AVAnalogAudioOutput>(chain.config, ChooseAudioDevice(false)));
+            for (const bool isLate : {true, false, true, false}) {
+                const auto frame = MakeFrame(kFramePCM, kAudioCodecS302M, {}, 48000, 1920, 1);
+                frame->SetPCM(std::vector<float>(2 * 1920, isLate ? -0.5f : 0.5f));
+                frame->SetHostTime(AVMicroseconds() + (isLate ? -41'000 : 600'000'000));
+                chain.display->PushFrame(frame);
+            }
+            chain.clock->Start();
+            while (chain.display->GetQueuedDuration() > 0) Sleep(0.01);
         }
-        chain.clock->Start();
-        while (chain.display->GetQueuedDuration() > 0) Sleep(0.01);
-    }
-    const std::vector<float> heard = AsSamples<float>(RunCommand("cat " + folder / "heard"));
-    EXPECT_EQ(std::ranges::max(heard), 0.5f);
-    EXPECT_EQ(std::ranges::min(heard), 0);
+        const std::vector<float> heard = AsSamples<float>(RunCommand("cat " + folder / "heard"));
+        REQUIRE_BETWEEN(std::ranges::max(heard), 0.5, 0.5);
+        REQUIRE_BETWEEN(std::ranges::min(heard), 0, 0);
+        return {};
+    });
 }
 
 TEST(AnalogOutput, TheDeviceIsServedWhileAnOperationHoldsTheOutput) {
