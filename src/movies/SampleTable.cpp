@@ -97,6 +97,16 @@ SampleTable::Entry SampleTable::GetEntry(size_t index) const {
     return entry;
 }
 
+bool SampleTable::IsReordered() const {
+    int64_t latest = std::numeric_limits<int64_t>::min();
+    for (size_t i = 0; i < displayOffsets_.size(); ++i) {
+        const int64_t shown = TimeOf(i) + displayOffsets_[i];
+        if (shown < latest) return true;
+        latest = shown;
+    }
+    return false;
+}
+
 std::optional<size_t> SampleTable::FindEntryAt(int64_t decodingTime) const {
     if (sizes_.empty()) return std::nullopt;
     size_t low = 0,

@@ -53,7 +53,8 @@ public:
     int64_t GetDuration() const { return duration_; }  // the sum of all durations
     int64_t GetDisplayStartTime() const;               // the smallest time at which a sample is shown
     int64_t GetDisplayDuration() const;                // from there to the end of the sample shown last
-    bool HasDisplayOffsets() const { return !displayOffsets_.empty(); }
+    /// Any entry is shown before one that is decoded earlier.
+    bool IsReordered() const;
     int64_t GetSmallestDisplayOffset() const { return smallestDisplayOffset_; }
 
     /// The entry being decoded at this time; the last one for any time after it, none in an empty table.

@@ -112,17 +112,11 @@ void DecodedVideoStream::CorrectShape(platform::VideoFrame& frame) const {
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     NoteShape(packet);
     platform::Packet sent = packet;
-    // Of files that only have decoding times, some demuxers give B pictures those as times to be shown at.
-    const bool isUntold = sent.pts == platform::kNoTime || (usesClock_ && sent.pts == sent.dts);
-    if (isUntold && sent.dts != platform::kNoTime) sent.pts = sent.dts;
+    const bool isUntold = sent.pts == platform::kNoTime && sent.dts != platform::kNoTime;
+    if (isUntold) sent.pts = sent.dts;
     constexpr int kEnough = 2;  // one may stand at a seam between recordings
-    if ((isUntold || misorderings_ >= kEnough) && sent.pts != platform::kNoTime) {
-        // The first picture may have both times, and is still in the decoder.
-        if (!usesClock_)
-            for (const int64_t time : sent_) clock_.Sent(time);
-        clock_.Sent(sent.pts);
-        usesClock_ = true;
-    }
+    usesClock_ |= isUntold || misorderings_ >= kEnough;
+    if (sent.pts != platform::kNoTime) clock_.Sent(sent.pts);
     sent.dts = platform::kNoTime;
     const int64_t time = sent.pts == platform::kNoTime ? lastTime_ : sent.pts;
     if (!inDecoder_) inDecoder_ = {time, time};
@@ -214,8 +208,10 @@ void DecodedVideoStream::Reset() {
 void DecodedVideoStream::Take(platform::VideoFrame frame) {
     CorrectShape(frame);
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
+    // It has to know what is still in the decoder when it turns out to be needed.
+    const int64_t clockTime = clock_.Shown(time, frame.pictureType);
     if (usesClock_)
-        time = clock_.Shown(time, frame.pictureType);
+        time = clockTime;
     else
         WatchOrder(frame, time);
     spreader_.Add({std::move(frame), time});

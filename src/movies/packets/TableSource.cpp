@@ -91,6 +91,7 @@ public:
           media_(track_.GetMedia()),
           samples_(media_.GetSamples()),
           kind_(kind),
+          tellsOrder_(kind != StreamKind::Video || samples_.IsReordered()),
           segments_(MakeTrackSegments(track_)) {
         if (samples_.GetEntryCount()) OpenDescription(samples_.GetEntry(0).descriptionIndex);
     }
@@ -137,10 +138,13 @@ public:
         } else {
             count = entry_.count - samplesDone_;
         }
+        const int64_t shownTime = place.ToReaderTime(time + entry_.displayOffset);
         out.packet.dts = place.ToReaderTime(time);
-        out.packet.pts =
-            HasDisplayTimes() ? place.ToReaderTime(time + entry_.displayOffset) : platform::kNoTime;
         out.packet.duration = place.ToReaderTime(time + int64_t(entry_.duration) * count) - out.packet.dts;
+        if (tellsOrder_)
+            out.packet.pts = shownTime;
+        else
+            out.packet.dts = shownTime;
         out.packet.position = offset;
         out.packet.key = entry_.IsSync();
         out.packet.continues = entry_.flags & SampleReference::kNotSync && kind_ == StreamKind::Audio;
@@ -166,7 +170,7 @@ private:
         shownSegment_ = nullptr;
         if (kind_ == StreamKind::Video) {
             LoadKeyPictureFor(start);
-            if (HasDisplayTimes()) return;
+            if (tellsOrder_) return;
             mediaEnd_ = GetTimeBeside(mediaEnd_, kMostReordered);
             if (RefersToGroupBefore()) LoadKeyPictureFor(GetTimeBeside(start, -kMostReordered));
             return;
@@ -189,9 +193,6 @@ private:
         const SampleTable::Entry last = samples_.GetEntry(*samples_.FindEntryAt(mediaEnd_ - 1));
         mediaEnd_ = last.time + int64_t(last.duration) * last.count + 1;
     }
-
-    /// Without display offsets pictures may still come in another order than they are shown in.
-    bool HasDisplayTimes() const { return kind_ != StreamKind::Video || samples_.HasDisplayOffsets(); }
 
     /// Some files mark every picture as a key picture, or the wrong ones. Then the last that really is one is
     /// looked for.
@@ -227,9 +228,9 @@ private:
 
     /// Of the entry that stands so many behind the one at this time, or before it.
     int64_t GetTimeBeside(int64_t time, int64_t distance) const {
-        const int64_t index = int64_t(*samples_.FindEntryAt(time)) + distance;
+        const int64_t index = int64_t(*samples_.FindEntryShownAt(time)) + distance;
         if (index >= int64_t(samples_.GetEntryCount())) return INT64_MAX;
-        return samples_.GetEntry(size_t(std::max<int64_t>(index, 0))).time;
+        return samples_.GetEntry(size_t(std::max<int64_t>(index, 0))).GetDisplayTime();
     }
 
     void LoadEntry(size_t index) {
@@ -291,6 +292,9 @@ private:
     const Media& media_;
     const SampleTable& samples_;
     const StreamKind kind_;
+    /// Else pictures may still be shown in another order than they come in, which only the decoder knows.
+    /// Films that were copied out of AVI files have B pictures whose times rise with those of decoding.
+    const bool tellsOrder_;
     const std::vector<TrackSegment> segments_;
     std::map<int32_t, Opened> opened_;  // by description
 

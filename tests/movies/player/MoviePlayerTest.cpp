@@ -79,6 +79,20 @@ TEST(MoviePlayer, APausedSeekShowsThatVeryFrame) {
     }
 }
 
+/// Their pictures have times that rise in the order of decoding.
+TEST(MoviePlayer, FilmsCopiedOutOfAVIFilesShowThatVeryFrameToo) {
+    const ScratchFolder folder;
+    const std::string source =
+        MakeNumberedClip(folder / "a.avi", "-c:v libx264 -g 30 -bf 3 -an", 4, "25", "160x96");
+    for (const auto& [name, start] : {std::pair("a.mp4", kFrame), {"a.nut", 0}}) {
+        SCOPED_TRACE(name);
+        RunFFmpeg("-fflags +genpts -i " + source + " -c copy " + folder / name);
+        Watched watched(*Open(folder / name));
+        for (const int number : {29, 2, 0, 50, 51, 49, 31, 7})
+            EXPECT_EQ(watched.Seek(start + number * kFrame), number);
+    }
+}
+
 TEST(MoviePlayer, ShowsNothingBeforeItIsTold) {
     const ScratchFolder folder;
     const auto movie = Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -an", 1, "25", "160x96"));
