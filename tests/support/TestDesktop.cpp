@@ -142,7 +142,10 @@ TestDesktop::TestDesktop(Options options) : options_(options) {
             std::to_string(int(options.scale)));
         variables_ += "export WAYLAND_DISPLAY=ready QT_QPA_PLATFORM=wayland GDK_BACKEND=wayland; ";
     } else {
-        Start("openbox --startup " + Quoted("touch " + Quoted(ready)));
+        // To raise windows that are clicked it holds up every click, and loses fast ones on a busy machine.
+        const std::string settings = home_ / "openbox.xml";
+        Run("sed '/context name=\"Client\"/,/context>/d' /etc/xdg/openbox/rc.xml >" + Quoted(settings));
+        Start("openbox --config-file " + Quoted(settings) + " --startup " + Quoted("touch " + Quoted(ready)));
         variables_ += "export QT_SCALE_FACTOR=" + std::to_string(options.scale) + "; ";
     }
     reader_ = &Start(Script("screen_reader.py") + " " + Quoted(home_ / "requests"));
