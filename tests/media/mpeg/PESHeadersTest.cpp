@@ -1,4 +1,5 @@
 #include "media/mpeg/PESHeaders.h"
+#include "media/mpeg/demuxing/PESReader.h"
 #include "support/Tools.h"
 
 #include <algorithm>
@@ -79,4 +80,15 @@ TEST(PESHeaders, ProgramStreamMap) {
     ASSERT_EQ(map.streams.size(), 2u);
     EXPECT_EQ(map.streams[0].streamId, 0xBD);
     EXPECT_NE(ParseProgramStreamMap(std::span(bytes).first(20), map), noErr);
+}
+
+// In MPEG-1's form the byte that tells the header's length is another, and seems to tell of one that goes on
+// in the next packet.
+TEST(PESReader, TakesNothingFromBeforeAPacket) {
+    Bytes packets(2 * av::kTSPacketSize);
+    std::ranges::copy(Bytes{0x47, 0x41, 0, 0x10, 0, 0, 1, 0xC0, 0, 0, 0x0F, 0xFF, 0xFD}, packets.begin());
+    std::ranges::copy(Bytes{0x47, 0x01, 0, 0x11}, packets.begin() + av::kTSPacketSize);
+    PESReader reader;
+    EXPECT_FALSE(reader.Add({packets.data()}));
+    EXPECT_FALSE(reader.Add({&packets[av::kTSPacketSize]}));
 }

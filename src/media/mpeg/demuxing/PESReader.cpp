@@ -58,7 +58,7 @@ std::optional<PESPiece> PESReader::Start(std::span<const uint8_t> bytes) {
         return std::nullopt;
     }
     const PESHeader header = ParsePESHeaderBytes(bytes);
-    if (header.payloadOffset < 6) return std::nullopt;
+    if (size_t(header.payloadOffset) != headerLength) return std::nullopt;  // damaged, or of MPEG-1's form
     isScrambled_ = bytes[6] & 0x30;
     if (isScrambled_) return std::nullopt;
     isInPacket_ = true;
