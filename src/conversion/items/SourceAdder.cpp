@@ -10,6 +10,7 @@
 #include "media/mp4/Atoms.h"
 #include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/StreamPieces.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
@@ -143,7 +144,7 @@ bool MayBePieces(const KavelAsset& item, const KavelAsset& next) {
 
 /// By the clocks of their streams, which say it without reading: the second may begin where the first ends.
 bool MayBeContinuedBy(const MPSFileInfo& piece, const MPSFileInfo& next) {
-    constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1, kTolerance = kTicksPerSecond;
+    constexpr int64_t kTolerance = kTicksPerSecond;
     constexpr int64_t kLongestGroup = 12 * kTicksPerSecond;  // lengths begin with a key picture
     const int64_t gap = next.startTime - (piece.startTime + piece.duration);
     return ((gap + kTolerance) & kTimestampMask) <= kTolerance + kLongestGroup;

@@ -8,6 +8,7 @@
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/analysis/ContainerDetection.h"
 #include "media/mpeg/splitting/TornPictures.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
 
@@ -52,7 +53,7 @@ std::vector<platform::Packet> ReadLastPictures(const std::shared_ptr<CBigFile>& 
 }  // namespace
 
 bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next) try {
-    constexpr int64_t kNear = 4 << 20, kTimestampMask = (int64_t(1) << 33) - 1;
+    constexpr int64_t kNear = 4 << 20;
     if (CVOBFile::IsSetPartFile(piece)) return false;  // read with its whole set
     const int64_t joint = OpenMPEGFile(piece)->GetLength();
     CMPSDemuxer demuxer;

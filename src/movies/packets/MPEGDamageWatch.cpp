@@ -2,7 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/MediaTime.h"
-#include "media/mpeg/timestamps/StreamTimeline.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -249,7 +249,7 @@ void MPEGDamageWatch::FollowClock(const Stamp& now, int64_t lastTime, bool follo
         clockOffset_ = now.clockOffset;
         return;
     }
-    const int64_t jump = ToReaderTime((now.clockOffset - clockOffset_) & 0x1FFFFFFFF);
+    const int64_t jump = ToReaderTime((now.clockOffset - clockOffset_) & kTimestampMask);
     const bool isLoss = hole_ || followsLoss;
     int64_t hole = 0;
     if (now.time >= startTime_)

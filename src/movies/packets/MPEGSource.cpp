@@ -10,7 +10,7 @@
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/splitting/LostKeyPictures.h"
 #include "media/mpeg/splitting/StreamSplitter.h"
-#include "media/mpeg/timestamps/StreamTimeline.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 #include "movies/TimeScale.h"
 #include "movies/packets/MPEGDamageWatch.h"
 #include "movies/packets/OnePassSource.h"

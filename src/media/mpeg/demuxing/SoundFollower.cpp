@@ -3,13 +3,12 @@
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSDemuxer.h"
 #include "media/mpeg/analysis/ContainerDetection.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace {
-
-constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1;
 
 /// The streams of a kind in the next seconds, no farther than the clock goes on; up to the awaited one.
 /// Nothing where the clock jumps all the time.

@@ -1,7 +1,6 @@
 #include "media/mpeg/timestamps/GuessedClock.h"
 
-#include "core/MediaTime.h"
-#include "media/mpeg/timestamps/StreamTimeline.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
 #include <algorithm>
 #include <cstdlib>

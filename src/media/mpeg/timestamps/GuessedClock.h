@@ -6,10 +6,14 @@
 // don't go on.
 #pragma once
 
+#include "core/MediaTime.h"
 #include "media/mpeg/timestamps/SourceClock.h"
 
 #include <cstdint>
 #include <map>
+
+/// That data may come before it is needed: slides come before those that refer to them.
+constexpr int64_t kFarthestAhead = 60 * kTicksPerSecond;
 
 class GuessedClock {
 public:

@@ -1,14 +1,13 @@
 #include "media/mpeg/timestamps/SlideTimestamps.h"
 
 #include "core/MediaTime.h"
-#include "media/mpeg/timestamps/StreamTimeline.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
 #include <algorithm>
 #include <utility>
 
 static void SetDecodeTime(AccessUnit& picture, int64_t time) {
-    constexpr int64_t kMask = (int64_t(1) << 33) - 1;
-    picture.dts = std::max<int64_t>((time - picture.offset) & kMask, 1);  // 0 is none
+    picture.dts = std::max<int64_t>((time - picture.offset) & kTimestampMask, 1);  // 0 is none
 }
 
 std::vector<AccessUnit> SlideTimestamps::Add(AccessUnit picture, bool isH264) {

@@ -2,15 +2,10 @@
 
 #include "core/MediaTime.h"
 #include "media/mpeg/PESHeaders.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
 #include <algorithm>
 #include <utility>
-
-namespace {
-
-constexpr int64_t kRange = 0x1FFFFFFFF;  // it wraps with 33 bits
-
-}  // namespace
 
 void SourceClockWatch::NoteSound() {
     hasSound_ = true;
@@ -26,7 +21,7 @@ void SourceClockWatch::Jump() {
 /// A clock that is only made of timestamps goes to and fro with those of the pictures.
 void SourceClockWatch::Note(std::span<const uint8_t> pack, int64_t longestHole) {
     constexpr int64_t kFarthest = 10 * kTicksPerSecond;
-    const int64_t time = ReadPackClock(pack), back = (clock_.time - time) & kRange;
+    const int64_t time = ReadPackClock(pack), back = (clock_.time - time) & kTimestampMask;
     if (clock_.time >= 0 && !hasEnded_ && back > 0 && back <= kFarthest && RepeatsTimestamp(pack))
         clock_.time = time;
     else
@@ -63,7 +58,7 @@ int64_t SourceClockWatch::GetLongestSound() const {
 /// Nobody may tell it while the pictures stand still: then sound goes on, or there is none in the source, and
 /// nothing is missing. Else a long step is a jump.
 void SourceClockWatch::Follow(int64_t time, int64_t longestHole) {
-    const int64_t step = clock_.time < 0 ? 0 : (time - clock_.time) & kRange;
+    const int64_t step = clock_.time < 0 ? 0 : (time - clock_.time) & kTimestampMask;
     const bool mayPause = hasSound_ ? soundPackets_ * GetLongestSound() > step : !lacksPackets_;
     const bool isLong = step > std::max(10 * kTicksPerSecond, longestHole);
     const bool isBreak = isLong && (!mayPause || hasEnded_ || step > 3600 * kTicksPerSecond);

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr int64_t kTimestampRange = int64_t(1) << 33;
-
 struct FirstTimestamps {
     int64_t chosen = 0, video = 0;  // 0 none
     int64_t offset = 0;             // of the video's: where it lies on the common line
@@ -220,7 +218,7 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
     }
     const int64_t offset =
         first.followsBreak ? FindOffset(file, position, first.position, repair) : timestamps.offset;
-    return (first.timestamp + offset) & (kTimestampRange - 1);
+    return (first.timestamp + offset) & kTimestampMask;
 }
 
 int64_t MeasureFromTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t timestamp,

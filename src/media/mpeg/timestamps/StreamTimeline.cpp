@@ -10,21 +10,11 @@
 
 namespace {
 
-constexpr int64_t kRange = int64_t(1) << 33;
 constexpr int64_t kRounding = kTicksPerSecond / 50;  // less than a frame
 constexpr int64_t kMostAhead =
     10 * kTicksPerSecond;  // of the clock: data comes some time before it is needed
 
 }  // namespace
-
-int64_t Unwrap(int64_t value, int64_t near) {
-    const int64_t ranges = (near - value + (near >= value ? kRange / 2 : -kRange / 2)) / kRange;
-    return value + ranges * kRange;
-}
-
-int64_t GetTimestampStep(int64_t from, int64_t to) {
-    return Unwrap(to - from, 0);
-}
 
 bool KeepsStep(int64_t timestamp, const SourceClock& clock) {
     const int64_t lead = GetTimestampStep(clock.time, timestamp);

@@ -7,23 +7,14 @@
 // smallest with which no stream goes back over what it has already had.
 #pragma once
 
-#include "core/MediaTime.h"
 #include "media/mpeg/timestamps/GuessedClock.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
 #include <cstdint>
 #include <deque>
 #include <map>
 #include <optional>
 #include <vector>
-
-/// The value that differs from this one by whole ranges of the timestamps and lies nearest to the other.
-int64_t Unwrap(int64_t value, int64_t near);
-
-/// The way from one timestamp to another, which may lie before it.
-int64_t GetTimestampStep(int64_t from, int64_t to);
-
-/// That data may come before it is needed: slides come before those that refer to them.
-constexpr int64_t kFarthestAhead = 60 * kTicksPerSecond;
 
 /// Data comes when it is needed, or some seconds earlier. Else the timestamp belongs behind a pause, or is
 /// damaged.

@@ -4,7 +4,7 @@
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSDemuxer.h"
 #include "media/mpeg/demuxing/TransportTables.h"
-#include "media/mpeg/timestamps/StreamTimeline.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 #include "platform/base/Log.h"
 
 #include <algorithm>
@@ -122,7 +122,6 @@ void TimestampRepair::Jump() {
 }
 
 void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) {
-    constexpr int64_t kLargest = 0x1FFFFFFFF;
     const auto found = streams_.find(streamID);
     if (found == streams_.end() || piece.pts == 0) return;
     Stream& stream = found->second;
@@ -136,5 +135,5 @@ void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) {
         platform::Log("Stream ", streamID, " has false timestamps, which are left out: the first lies ",
                       GetSeconds(lead), " s from the clock");
     for (int64_t* const each : {&piece.pts, &piece.dts})
-        if (*each != 0) *each = isTrue ? std::max<int64_t>((*each + stream.shift) & kLargest, 1) : 0;
+        if (*each != 0) *each = isTrue ? std::max<int64_t>((*each + stream.shift) & kTimestampMask, 1) : 0;
 }

@@ -253,7 +253,7 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
         int64_t in, out;     // in seconds / 10
         int64_t clock = -1;  // none
     };
-    constexpr int64_t kUnit = 9000, kWrap = kPTSRange / kUnit;
+    constexpr int64_t kUnit = 9000, kWrap = kTimestampRange / kUnit;
     const std::vector<std::vector<Stamp>> cases = {
         // A join; old audio is still coming behind it.
         {{V, 500, 500},
@@ -316,7 +316,7 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
         std::vector<AVFeedPacket> packets;
         for (const Stamp& stamp : stamps)
             packets.push_back({.kind = stamp.kind,
-                               .pts = stamp.in * kUnit % kPTSRange,
+                               .pts = stamp.in * kUnit % kTimestampRange,
                                .clock = {stamp.clock < 0 ? -1 : stamp.clock * kUnit}});
         for (const AVFeedPacket& packet : packets) splicer.Add(packet);
         splicer.Finish();

@@ -31,9 +31,10 @@ int64_t AVHeuristicMetaData::EstimateDuration() {
     for (int64_t divisor = 1; fileSize_ / divisor >= kWindow; divisor *= 2) {
         const std::optional<int64_t> last = FindTimeBefore(fileSize_ / divisor);
         if (!last) break;
-        const int64_t difference = *last > firstTime_ ? *last - firstTime_ : PTSDifference(*last, firstTime_);
+        const int64_t difference =
+            *last > firstTime_ ? *last - firstTime_ : GetTimestampStep(firstTime_, *last);
         if (difference > 0)
-            return dataSource_.GetDuration().value_or(std::min(divisor * difference, kPTSRange));
+            return dataSource_.GetDuration().value_or(std::min(divisor * difference, kTimestampRange));
     }
     return 0;
 }
@@ -86,7 +87,7 @@ std::optional<int64_t> AVPSMetaData::FindTime(int64_t position, size_t length) {
 
 AVIndexLookup AVPSMetaData::Lookup(int64_t key, AVIndexColumn column, bool precise) {
     if (column == kIndexPTS) {
-        const int64_t time = key >= firstTime_ ? key - firstTime_ : PTSDifference(key, firstTime_);
+        const int64_t time = key >= firstTime_ ? key - firstTime_ : GetTimestampStep(firstTime_, key);
         return {1, {-1, time}};
     }
     if (!precise) return AVMovieMetaData::Lookup(key, column, false);

@@ -274,7 +274,7 @@ bool AVMovieReader::Splice(AVFeedPacket& packet) {
     const int64_t offset = packet.pts - stamp,
                   last = std::exchange(lastSplice_.offset, offset).value_or(offset);
     if (std::exchange(lastSplice_.isLossBehind, false) &&
-        std::abs(PTSDifference(offset, last)) > kTicksPerSecond / 2)
+        std::abs(GetTimestampStep(last, offset)) > kTicksPerSecond / 2)
         packet.flags |= AVFeedPacket::kDiscontinuity;
     return true;
 }

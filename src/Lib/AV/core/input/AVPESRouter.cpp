@@ -9,7 +9,7 @@ namespace av {
 namespace {
 
 bool AreApart(int64_t a, int64_t b, int64_t limit) {
-    return a > 0 && b > 0 && std::abs(PTSDifference(a, b)) > limit;
+    return a > 0 && b > 0 && std::abs(GetTimestampStep(a, b)) > limit;
 }
 
 /// The last transport packet of a PES packet is filled up in its adaptation field.

@@ -53,7 +53,7 @@ void AVTimeStampSplicer::SpliceReverse(AVFeedPacket& packet) {
     }
     if (!lastSegment_) return;
     const auto [near, offset] = *lastSegment_;
-    packet.pts = std::max<int64_t>(near + PTSDifference(packet.pts + offset, near), 1);
+    packet.pts = std::max<int64_t>(near + GetTimestampStep(near, packet.pts + offset), 1);
 }
 
 }  // namespace av

@@ -10,13 +10,6 @@
 
 namespace av {
 
-constexpr int64_t kPTSRange = int64_t(1) << 33;
-
-/// a - b, the short way round.
-constexpr int64_t PTSDifference(int64_t a, int64_t b) {
-    return ((a - b + kPTSRange / 2) & (kPTSRange - 1)) - kPTSRange / 2;
-}
-
 /// Stamps stay as they are up to the first jump.
 class AVTimeStampSplicer {
 public:
