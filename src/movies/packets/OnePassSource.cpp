@@ -129,8 +129,8 @@ bool OnePassSource::FollowClock(SourcePacket& packet) {
     // How long all pauses are together is known only at the end. Longer films do without any, but for time
     // lapses, which have no silence that would have to be encoded.
     const bool hasAudio = std::ranges::find(streams_, StreamKind::Audio, &Stream::kind) != streams_.end();
-    const bool mayPause =
-        latest <= GetDuration() && (!hasAudio || GetDuration() <= kMostPauses * kReaderTimeScale);
+    const bool mayPause = (HasSteadyTimes() || latest <= GetDuration()) &&
+                          (!hasAudio || GetDuration() <= kMostPauses * kReaderTimeScale);
     if (latest > lastTime_ + (mayPause ? kMaxStep : kMaxStepBehindEnd)) {
         strays_.push_back(asFetched);
         if (strays_.size() >= kMaxStrays) FollowStrays();
@@ -192,7 +192,7 @@ bool OnePassSource::Read(SourcePacket& packet) {
             NoteEndedStreams();
             break;
         }
-        if (!HasSteadyTimes() && !FollowClock(packet)) continue;
+        if (!FollowClock(packet)) continue;
         const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
         const bool isVideo = streams_[packet.stream].kind == StreamKind::Video;
         const int64_t end = range_.end + (isVideo ? kReordering : 0);

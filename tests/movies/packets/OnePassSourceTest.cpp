@@ -46,8 +46,10 @@ public:
     int64_t GetDuration() const override { return GetTime(packets_); }
 
     static constexpr int64_t kStep = kReaderTimeScale / 10;
+    bool isSteady = false;
 
 private:
+    bool HasSteadyTimes() const override { return isSteady; }
     int64_t GetTime(int64_t packet) const { return packet * kStep + packet / between_ * pause_; }
     void JumpTo(int64_t time) override {
         for (next_ = 0; GetTime(next_ + 1) <= time;) ++next_;
@@ -112,9 +114,10 @@ TEST(OnePassSource, GoesOnBehindAPauseOfHoursWhereverReadingBegins) {
 
 TEST(OnePassSource, LeavesOutThePausesOfAFilmOfDaysThatHasSound) {
     constexpr int64_t kPackets = 10'000, kPause = 3000, kAllPauses = (kPackets / 100 - 1) * kPause;
-    for (const bool hasAudio : {true, false}) {
+    for (const auto& [hasAudio, isSteady] : {std::pair(true, false), {true, true}, {false, false}}) {
         SCOPED_TRACE(hasAudio);
         FilmWithPauses film(kPackets, kPause, hasAudio);
+        film.isSteady = isSteady;
         film.Start({0, kMaxReaderTime});
         int64_t count = 0, end = 0;
         for (SourcePacket packet; film.Read(packet); ++count) end = packet.packet.pts;
