@@ -170,7 +170,7 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const SourceClock& clock) cons
 }
 
 /// Whether the offset behind this break is known now.
-bool StreamTimeline::Join(const SourceClock& clock) {
+bool StreamTimeline::Join(SourceClock clock) {
     const Starts starts = FindStarts(clock);
     const int64_t same = stretches_.back().offset;
     const int64_t offset = ChooseOffset(starts);
@@ -178,9 +178,14 @@ bool StreamTimeline::Join(const SourceClock& clock) {
         std::ranges::all_of(streams_, [&](const auto& stream) { return starts.contains(stream.first); });
     if (!areAllHere && !HasWaited(clock)) return false;
     for (size_t i = 0; i < units_.size(); ++i) {
-        const auto start = starts.find(units_[i].streamID);
-        if (start != starts.end() && i >= start->second && units_[i].clock.breaks < clock.breaks)
-            units_[i].clock = clock;
+        Unit& unit = units_[i];
+        const auto start = starts.find(unit.streamID);
+        if (start == starts.end()) continue;
+        // A packet's timestamp is that of the first unit in it, which may come behind the break.
+        if (i < start->second)
+            unit.clock.breaks = std::min(unit.clock.breaks, knownBreaks_);
+        else if (unit.clock.breaks < clock.breaks)
+            unit.clock = clock;
     }
     knownBreaks_ = clock.breaks;
     if (offset == same) return true;

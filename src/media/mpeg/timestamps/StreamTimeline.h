@@ -83,7 +83,7 @@ private:
     bool IsContradicted(const Unit& unit) const;
     int64_t FindOffset(const SourceClock& clock) const;
     Starts FindStarts(const SourceClock& clock) const;
-    bool Join(const SourceClock& clock);
+    bool Join(SourceClock clock);
     int64_t FindEnd(size_t place) const;
     std::optional<int64_t> FindRepeated(const Unit& start) const;
     int64_t ChooseOffset(const Starts& starts) const;
