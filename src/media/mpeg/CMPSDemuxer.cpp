@@ -298,6 +298,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     if (!piece) return false;
     static_cast<PESPiece&>(packet) = *piece;
     packet.streamID = GetStreamID(pid);
+    packet.pid = pid;
     packet.newKey = state.newKey;
     return true;
 }

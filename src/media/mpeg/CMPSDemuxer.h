@@ -23,6 +23,7 @@
 /// have no headers either.
 struct MPSPacket : PESPiece {
     int32_t streamID = 0;  // PID; program streams: PES stream id, or 0x100 + sub-stream id
+    int32_t pid = 0;       // of a transport stream: under which the stream goes on here
     int64_t position = 0;  // of the pack or packet in the presented stream
     SourceClock clock{};
     /// What the stream is by a transport stream's tables or a program stream's ids, where it has begun as

@@ -550,6 +550,24 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     }
 }
 
+/// Broadcasts change their PIDs at any moment.
+TEST(CMPSProvider, PicturesUnderAnotherPIDBeginWithAKeyPicture) {
+    const ScratchFolder folder;
+    const std::string coding = "-c:v mpeg2video -g 25 -c:a mp2 ";
+    std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(folder / "a.ts", coding));
+    const std::vector<uint8_t> second =
+        ReadWholeFile(MakeClip(folder / "b.ts", coding + "-mpegts_start_pid 512 -output_ts_offset 2"));
+    const auto change = int64_t(bytes.size());
+    bytes.insert(bytes.end(), second.begin() + ptrdiff_t(second.size() / 188 / 3 * 188), second.end());
+    WriteWholeFile(folder / "changed.ts", bytes);
+    const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "changed.ts")).info;
+    const std::vector<Unit> pictures = ReadUnits(folder / "changed.ts", {AllStreams(info)[0]});
+    const auto first =
+        std::ranges::find_if(pictures, [&](const Unit& unit) { return unit.properties.position >= change; });
+    ASSERT_NE(first, pictures.end());
+    EXPECT_EQ(first->properties.frameType, 1);
+}
+
 /// Program streams have no tables, and H.264 has another id there.
 TEST(CMPSProvider, PicturesAreWholeWhereProgramStreamsOfTwoCodingsAreJoined) {
     const ScratchFolder folder;

@@ -39,6 +39,7 @@ StreamSplitter::StreamSplitter(OSType codec)
 
 void StreamSplitter::Add(const MPSPacket& packet) {
     if (packet.newKey != newKey_) FollowTables(packet);
+    if (packet.pid != std::exchange(pid_, packet.pid)) FollowPictures();
     if (packet.startsUnit) FollowSequence(packet);
     if (isForeign_) {
         unknownBytes_ += int64_t(packet.payload.size());
@@ -72,6 +73,14 @@ void StreamSplitter::FollowTables(const MPSPacket& packet) {
     if (isUnknown_) return;
     // The table may come behind the first packets. PCM would take the old codec's for its own.
     ChangeCodec(codec, packet.isKeyOfPacket || IsLPCMKind(codec) ? pieces_.size() : 0);
+    Forget();
+}
+
+/// Under another PID pictures begin anywhere between two key pictures, as those of a recording do.
+void StreamSplitter::FollowPictures() {
+    if (!IsVideoCodec(codec_) || isForeign_) return;
+    EndCodec(0);
+    splitter_->Restart();
     Forget();
 }
 

@@ -36,6 +36,7 @@ private:
 
     void Forget();
     void FollowTables(const MPSPacket& packet);
+    void FollowPictures();
     void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
     size_t FindStartOfCodec() const;
@@ -46,7 +47,8 @@ private:
 
     const OSType firstCodec_;
     int32_t newKey_ = av::kStreamNone;  // by the tables
-    bool isUnknown_ = false;            // they don't tell the codec: its data must, before they are cut
+    int32_t pid_ = 0;
+    bool isUnknown_ = false;  // they don't tell the codec: its data must, before they are cut
     OSType codec_;
     std::unique_ptr<AccessUnitSplitter> splitter_;
     int64_t unknownBytes_ = 0;
