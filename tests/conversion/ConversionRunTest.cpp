@@ -625,6 +625,8 @@ TEST_F(ConversionRunTest, WhatAFileWasCutIntoIsOneRow) {
     };
     const size_t inPicture = findPacket(0x01, 0x00), atTables = findPacket(0x40, 0x00);
     EXPECT_EQ(countPieces("film.9.ts", packets, inPicture, "film.10.ts"), 2);
+    EXPECT_EQ(countPieces("first.ts", packets, inPicture, "first001.ts"), 2);
+    EXPECT_EQ(countPieces("first.ts", packets, inPicture, "first.ts.001"), 2);
     EXPECT_EQ(countPieces("at 2015.ts", packets, inPicture, "at 2115.ts"), 1) << "may be two programs";
     EXPECT_EQ(countPieces("part 1.ts", packets, atTables, "part 2.ts"), 1) << "may be two recordings";
 }

@@ -115,8 +115,19 @@ double SumUpWholeDurations(const std::vector<std::pair<TFSSpec, double>>& clips)
     return sum;
 }
 
+/// Receivers give the first piece no number: film.ts, film001.ts.
+bool IsSecondName(std::string_view name, std::string_view next) {
+    if (next.size() <= name.size()) return false;
+    const auto at = size_t(std::ranges::mismatch(name, next).in1 - name.begin());
+    std::string_view added = next.substr(at, next.size() - name.size());
+    if (next.substr(at + added.size()) != name.substr(at)) return false;
+    if (!IsDigit(added.front())) added.remove_prefix(1);
+    return added.ends_with('1') && added.find_first_not_of('0') == added.size() - 1;
+}
+
 /// Names that count on: film.009.ts and film.010.ts, a.mpg and b.mpg.
 bool IsNextName(std::string_view name, std::string_view next) {
+    if (IsSecondName(name, next)) return true;
     const auto [differs, nextDiffers] = std::ranges::mismatch(name, next);
     if (differs == name.end() || nextDiffers == next.end()) return false;
     auto at = size_t(differs - name.begin());
