@@ -257,10 +257,14 @@ void Export::ReadSources() {
     if (!found_[kAudio]) decodedAudio_.Close();
     if (!found_[kSurround]) EndTrack(kSurround);
     int64_t time = 0;
+    AudioEnd audioEnd;
     for (const ExportSource& source : sources_) {
         if (finishEarly_ || status_ != noErr) break;
-        if (!reader) reader = source.open(source.options);
+        ReaderOptions options = source.options;
+        options.audioBefore = std::move(audioEnd);
+        if (!reader) reader = source.open(options);
         time = ReadSource(*reader, time, source.pieces);
+        audioEnd = reader->GetAudioEnd();
         reader.reset();
         EndFrameProc();
     }

@@ -142,6 +142,19 @@ done)sh");
     EXPECT_NEAR(Duration(folder / "b.h26400.mp4"), 3, 0.01);
 }
 
+TEST(KavelConvert, NothingIsHeardWhereACameraWentOnInAnotherFile) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff $A -c:a aac all.aac; ff $V -t 1.52 -c:v libx264 pictures.mp4
+        ff -i pictures.mp4 -t 1.5 -i all.aac -c copy GX010001.mp4
+        ff -i pictures.mp4 -ss 1.5 -i all.aac -c copy GX020001.mp4
+        mkdir out; kavel-convert --to out --join GX*.mp4 >/dev/null
+        ffmpeg -hide_banner -ss 1 -t 1 -i out/GX010001.mp4 -af silencedetect=n=0.05:d=0.004 -f null - 2>&1 |
+            grep silence_start)");
+    EXPECT_EQ(outcome.output, "");
+    EXPECT_NEAR(Duration(folder / "out/GX010001.mp4"), 3.04, 0.03);
+}
+
 TEST(KavelConvert, TwoAtOnceKeepBothResults) {
     const ScratchFolder one, two, results;
     MakeClip(one / "film.mp4", "-c:v libx264", 3);

@@ -58,6 +58,7 @@ void AudioEncoder::FillUpTo(int64_t sample) {
     Append(resampler_->Finish());
     resampler_->Flush();
     const int64_t missing = sample - sent_ - filled_;
+    if (missing < codec_->frame_size) return;
     for (int64_t done = 0; done < missing;) {
         const int count = int(std::min<int64_t>(missing - done, codec_->frame_size));
         platform::AudioFrame silence = platform::AudioFrame::Allocate(

@@ -19,8 +19,9 @@ public:
 
     /// Audio follows without gaps.
     void Encode(const platform::AudioFrame& audio);
-    /// Silence up to this sample, so that the next source begins in step; nothing when there's more audio
-    /// already.
+    /// Silence up to this sample, so that the next source begins in step. Nothing when there's more audio
+    /// already, or less than a frame is missing: files of one recording end with whole frames, and a gap is
+    /// heard.
     void FillUpTo(int64_t sample);
     void Finish();
 

@@ -99,12 +99,31 @@ DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const
     : FrameStream(stream, [](const SampleAdapter& adapter, OSType format,
                              OSStatus* status) { return OpenAudioDecoder(adapter, format, status); }),
       keepsPackets_(options.audioPackets),
-      tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {}
+      tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance),
+      before_(options.audioBefore) {}
 
 void DecodedAudioStream::BeginSegment(const SourceSegment& segment) {
     FrameStream::BeginSegment(segment);
     isExact_ = true;
     hasSourceTime_ = false;
+    GoOnFrom(std::exchange(before_, {}));
+}
+
+/// Frames overlap: the half that the last one left behind belongs to the next.
+void DecodedAudioStream::GoOnFrom(const AudioEnd& before) {
+    const auto& codec = adapter_->GetParameters();
+    const auto hasSame = [&](auto field) { return before.codec.*field == codec.*field; };
+    using Codec = platform::CodecParameters;
+    if (before.lastPacket.Size() == 0 || !hasSame(&Codec::codec) || !hasSame(&Codec::extradata) ||
+        !hasSame(&Codec::sampleRate) || !hasSame(&Codec::channels))
+        return;
+    decoder_->Send(before.lastPacket);
+    for (platform::AudioFrame heard; decoder_->Receive(heard) == platform::DecodeResult::Done;) {
+    }
+}
+
+AudioEnd DecodedAudioStream::GetAudioEnd() const {
+    return adapter_ ? AudioEnd{adapter_->GetParameters(), lastPacket_} : AudioEnd();
 }
 
 void DecodedAudioStream::Send(const platform::Packet& packet) {
@@ -138,6 +157,7 @@ void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     if (IsUnwritten(packet, adapter_->GetParameters().codec)) return lossMeter_.AddDamage(GetRange(packet));
     platform::Packet sent = takesMainFrames_ ? TakeMainFrame(packet) : packet;
     if (sent.pts == platform::kNoTime) sent.pts = sent.dts;
+    lastPacket_ = sent;
     if (keepsPackets_) packets_.push_back(sent);
     const int64_t timeBefore = nextSourceTime_;
     bool isRead = DecodePacket(sent);

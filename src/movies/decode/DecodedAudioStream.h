@@ -9,6 +9,7 @@ public:
     DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options);
 
     void Reset() override;
+    AudioEnd GetAudioEnd() const override;
 
 protected:
     void BeginSegment(const SourceSegment& segment) override;
@@ -20,6 +21,7 @@ protected:
     bool EndsInGarbage() const override { return unreadBytes_ > 16 << 10; }
 
 private:
+    void GoOnFrom(const AudioEnd& before);
     ReaderTimeRange GetRange(const platform::Packet& packet) const;
     ReaderTimeRange AddUnread(const platform::Packet& packet);
     void TakePacket(int64_t time, int64_t duration);
@@ -31,6 +33,8 @@ private:
 
     const bool keepsPackets_;
     const int64_t tolerance_;
+    AudioEnd before_;                                 // until the first packet comes
+    platform::Packet lastPacket_;                     // that the decoder was given
     bool continues_ = false, hasSourceTime_ = false;  // the last packet; this segment
     size_t unreadBytes_ = 0;                          // since the last frame that could be read
     bool takesMainFrames_ = false;                    // the decoder refuses those with further channels

@@ -45,6 +45,7 @@ public:
     bool HasFrames() const { return hasFrames_; }
     /// Audio that can't be read follows the last frame; more than one torn frame.
     virtual bool EndsInGarbage() const { return false; }
+    virtual AudioEnd GetAudioEnd() const { return {}; }
     /// The first packet alone may only prepare the decoder.
     bool IsUndecodable() const { return packetCount_ > 1 && !hasFrames_; }
 

@@ -450,6 +450,12 @@ ReaderLoss FrameReader::GetLoss() const {
     return implementation_->GetLoss();
 }
 
+AudioEnd FrameReader::GetAudioEnd() const {
+    for (const StreamQueue& queue : implementation_->queues)
+        if (queue.decoded->GetKind() == StreamKind::Audio) return queue.decoded->GetAudioEnd();
+    return {};
+}
+
 OSStatus FrameReader::GetStatus() const {
     return implementation_->isCancelled ? kErrCancelled : implementation_->status;
 }

@@ -24,6 +24,12 @@ struct ReaderTimeRange {
     bool operator==(const ReaderTimeRange&) const = default;
 };
 
+/// What a decoder of audio remembers when a source ends.
+struct AudioEnd {
+    platform::CodecParameters codec;
+    platform::Packet lastPacket;
+};
+
 struct ReaderOptions {
     /// Ids of tracks, or stream ids of an MPEG source. 0: the main video, the first other that is enabled (of
     /// pictures and audio else the first, of subtitles else none); -1: none.
@@ -35,6 +41,9 @@ struct ReaderOptions {
     /// Leaves out the little audio that many files have before their first picture, so that pictures come in
     /// even steps from time 0 on.
     bool fromFirstPicture = false;
+    /// Of the source that is heard before this one. Where a camera went on in another file, the first audio
+    /// frame is whole only behind that file's last one.
+    AudioEnd audioBefore = {};
     /// For a look at single frames. After a seek those from the key frame on come out too, so that the caller
     /// can bound the work; frames that nothing refers to are decoded only around the time that was sought.
     bool skims = false;
@@ -139,6 +148,7 @@ public:
     void Seek(int64_t time);
 
     ReaderLoss GetLoss() const;  // when all was read, without a seek
+    AudioEnd GetAudioEnd() const;
     OSStatus GetStatus() const;  // kErrCancelled after Cancel, kErrRead for a read error, else 0
     void Cancel();               // on any thread; the reader is of no use afterwards
 
