@@ -7,12 +7,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using platform::TextRun;
 
 namespace {
 
 constexpr double kUsualLinesPerPicture = 18;
+
+/// Hebrew and Arabic sentences end on the left. Many files are written for players that begin every line
+/// there, with the full stop in front.
+constexpr std::string_view kSentenceEnds = ".,!?:;", kLeftToRight = "\u200E";
 
 platform::Color ToColor(uint32_t color) {
     return {uint8_t(color >> 24), uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color)};
@@ -232,6 +237,7 @@ private:
         std::vector<SubtitleTextRun> runs;
         SubtitleStyle overrides;
         size_t blockEnd = 0;
+        bool beginsLine = true;
         auto record = records.begin();
         for (size_t at = 0, index = 0; at < text.size(); index++) {
             const size_t length = CharacterLength(text, at);
@@ -248,6 +254,9 @@ private:
             style.italic |= overrides.italic;
             style.underline |= overrides.underline;
             if (runs.empty() || runs.back().style != style) runs.push_back({"", style});
+            if (std::exchange(beginsLine, text[at] == '\n') &&
+                kSentenceEnds.find(text[at]) != std::string::npos)
+                runs.back().text += kLeftToRight;
             if (text[at] != '\r') runs.back().text.append(text, at, length);
             at += length;
         }

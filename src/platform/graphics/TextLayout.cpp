@@ -58,7 +58,8 @@ Qt::Alignment AlignmentOf(TextAlign align) {
 }
 
 QTextOption OptionFor(TextAlign align, TextWrap wrap) {
-    QTextOption option(AlignmentOf(align));
+    QTextOption option;  // one that is made with an alignment takes the program's direction, not the text's
+    option.setAlignment(AlignmentOf(align));
     option.setWrapMode(wrap == TextWrap::Words ? QTextOption::WrapAtWordBoundaryOrAnywhere
                                                : QTextOption::WrapAnywhere);
     return option;
