@@ -589,12 +589,14 @@ END
         cat >use.sh <<'END'
 exec 3< <(exec )sh" + kPython + R"sh( dead.py); server=$!; read <&3 || exit 77
 (sleep 40; kill -KILL $server) >/dev/null & late=$!
-(kavel-convert disk/a.mp4 & sleep 1; kill -INT $!; wait $!; echo $?) | cat
+(for films in disk/a.mp4 .; do
+    (kavel-convert $films & sleep 1; kill -INT $!; wait $!; echo $?) &
+done; wait) | cat
 kill $late || echo "only with the disk"; kill -KILL $server
 END
         unshare -rm bash use.sh)sh");
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
-    EXPECT_EQ(outcome.output, "130\n") << outcome.errors;
+    EXPECT_EQ(outcome.output, "130\n130\n") << outcome.errors;
 }
 
 TEST(KavelConvert, ReplacesOnlyEarlierResults) {

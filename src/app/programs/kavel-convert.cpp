@@ -14,6 +14,7 @@
 #include "media/TrackChoice.h"
 #include "platform/base/FileCalls.h"
 #include "platform/base/MainLoop.h"
+#include "platform/base/Volumes.h"
 #include "platform/process/Termination.h"
 
 #include <getopt.h>
@@ -163,12 +164,16 @@ TFSSpec FindFolder(const std::string& path) {
     throw UsageError{GetText(folder.Exists() ? texts::kIsNoFolder : texts::kNoSuchFolder, Shown(path))};
 }
 
-/// Such a disk may die under the program. Nobody asks it here.
-bool IsOnOtherDisk(const std::string& path) {
+/// It lies on another disk, or holds one. Such a disk may die under the program, and nobody asks it here.
+bool LeadsToOtherDisk(const std::string& path) {
     const std::string_view scheme = "file://";
     const std::string location = path.starts_with(scheme) ? path.substr(scheme.size()) : path;
     std::error_code error;
-    return !platform::FindOtherDisk(std::filesystem::absolute(location, error).native()).empty();
+    const std::filesystem::path place = std::filesystem::absolute(location, error);
+    const std::string folder = (place / "").lexically_normal();
+    const auto isInside = [&](const platform::Volume& disk) { return disk.mountPoint.starts_with(folder); };
+    return !platform::FindOtherDisk(place.native()).empty() ||
+           std::ranges::any_of(platform::ListVolumes(), isInside);
 }
 
 Options ParseOptions(int count, char** arguments) {
@@ -223,7 +228,8 @@ Options ParseOptions(int count, char** arguments) {
     if (std::ranges::count(options.files, "") > 0) throw UsageError{GetText(texts::kEmptyFileName)};
     options.cuts.Normalize();
     if (options.files.empty() && !options.listPresets) throw UsageError{GetText(texts::kWhichFiles)};
-    if (IsOnOtherDisk(folder) || std::ranges::any_of(options.files, IsOnOtherDisk)) platform::GoOnInChild();
+    if (LeadsToOtherDisk(folder) || std::ranges::any_of(options.files, LeadsToOtherDisk))
+        platform::GoOnInChild();
     options.folder = FindFolder(folder);
     if (options.Converts() && !options.folder.IsWritable())
         throw UsageError{GetText(texts::kFolderLocked, options.folder.GetPath())};
