@@ -13,6 +13,11 @@ OSStatus StatusFromErrno(int error) {
         case ENODEV:
         case ENXIO:
         case ESTALE:
+        case ENOTCONN:      // as disks say whose program has ended,
+        case ECONNABORTED:  // or ends now
+        case EHOSTDOWN:     // as servers' disks say
+        case EHOSTUNREACH:
+        case ETIMEDOUT:
             return kErrNoSuchVolume;
         case EACCES:
         case EPERM:
