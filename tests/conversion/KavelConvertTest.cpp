@@ -732,7 +732,8 @@ TEST(KavelConvert, ABatchOutlivesWhatItPrintsTo) {
     // Nobody reads the pipe any longer when the program starts.
     for (const std::string command :
          {"{ read <gone; kavel-convert a.avi b.avi; } | { exec <&-; echo >gone; }",
-          "kavel-convert a.avi b.avi >/dev/full"}) {
+          "kavel-convert a.avi b.avi >/dev/full",
+          "kavel-convert /dev/missing $(yes a.avi | head -20) b.avi <&- >&- 2>&-"}) {
         SCOPED_TRACE(command);
         const ScratchFolder folder;
         const Outcome outcome = RunScript(folder, "mkfifo gone; ff $V -t 0.2 a.avi; cp a.avi b.avi; " +

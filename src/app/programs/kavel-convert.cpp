@@ -17,6 +17,7 @@
 #include "platform/base/Volumes.h"
 #include "platform/process/Termination.h"
 
+#include <fcntl.h>
 #include <getopt.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -494,9 +495,18 @@ int Main(const Options& options) {
     return Convert(rows, adder.GetSeenFiles(), options) && all ? kAllConverted : kSomethingFailed;
 }
 
+/// Whatever is opened first would else take the place of a closed stream, and get what is printed.
+void FillClosedStreams() {
+    int file;
+    do file = open("/dev/null", O_RDONLY);
+    while (file >= 0 && file <= STDERR_FILENO);
+    if (file >= 0) close(file);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
+    FillClosedStreams();
     platform::CatchTerminationSignals();
     // A full disk and a closed connection are errors of the write that meets them.
     std::signal(SIGPIPE, SIG_IGN);
