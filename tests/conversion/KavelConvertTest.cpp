@@ -456,7 +456,7 @@ TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
                                   "-o out a.mp4", "''", "--to '' a.mp4", "--cut nan-1 a.mp4"}) {
         const Outcome outcome = Convert(folder, arguments);
         EXPECT_EQ(outcome.status, 2) << arguments;
-        EXPECT_NE(outcome.errors, "") << arguments;
+        EXPECT_THAT(outcome.errors, AllOf(Not(""), Not(HasSubstr("^")))) << arguments;
     }
 }
 

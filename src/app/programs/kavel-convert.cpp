@@ -181,10 +181,11 @@ Options ParseOptions(int count, char** arguments) {
     Options options;
     std::string folder = ".";
     opterr = 0;  // the messages are ours
-    for (int name; (name = getopt_long(count, arguments, ":h", kOptions, nullptr)) != -1;) {
+    for (int name, place = 0; (name = getopt_long(count, arguments, ":h", kOptions, &place)) != -1;) {
         const std::string last = arguments[optind - 1];
         if (name == ':' || (optarg && !*optarg))
-            throw UsageError{GetText(texts::kOptionNeedsValue, Shown(last))};
+            throw UsageError{
+                GetText(texts::kOptionNeedsValue, optarg ? "--" + Shown(kOptions[place].name) : Shown(last))};
         switch (name) {
             case kTo:
                 folder = optarg;
