@@ -20,8 +20,9 @@ namespace {
 constexpr int kRate = 48000, kChannels = 2;
 constexpr int kBlocksPerSecond = 50;
 constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
-constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
-constexpr int kFirstBlocks = 3;       // what is left of the device's buffer tells when it plays them
+// Of silence. Whoever pauses soon goes on, and some devices would need seconds to begin again.
+constexpr int kBlocksAfterStop = 10 * kBlocksPerSecond;
+constexpr int kFirstBlocks = 3;  // what is left of the device's buffer tells when it plays them
 constexpr int64_t kReopenMicroseconds = 2'000'000;
 // Wireless ones and screens need a second or two.
 constexpr int64_t kLongestWaking = 2'500'000;

@@ -34,7 +34,7 @@ public:
 
     void Start();
     /// No call of Render runs after this returns, so don't hold a lock that Render waits for. What was
-    /// rendered is still heard; then the device is given back.
+    /// rendered is still heard; the device is given back ten seconds later.
     void Stop();
     /// The next samples don't continue the last ones: a seek while playing.
     void MarkDiscontinuity();

@@ -127,10 +127,11 @@ TEST(PulledAudioOutput, KeepsItsSpeedWhateverBecomesOfTheDevice) {
             if (server) server->Kill();
             Sleep(0.5);
             output.Stop();
-            REQUIRE_BETWEEN(output.HasDevice(), device == kTimeless, device == kTimeless);
             REQUIRE_BETWEEN(times.back() - GetAudioHostTime(), 0, 100'000);
             REQUIRE_BETWEEN(times.back() - times.front() - 20'000 * int64_t(times.size() - 1), -20'000,
                             20'000);
+            Sleep(0.5);  // it is kept for the next start
+            REQUIRE_BETWEEN(output.HasDevice(), device == kTimeless, device == kTimeless);
             return {};
         });
     }
