@@ -212,6 +212,7 @@ private:
     platform::Timer settling_{[this] { SettleSetTime(); }};  // while a seek is under way
     double volume_ = 1;
     bool isMuted_ = false, isBusy_ = false, isRestartPending_ = false, hasRunOut_ = false;
+    bool hasReadStart_ = false;  // for a seek that found no picture
 
     std::atomic<AVContainerKind> containerKind_;
     std::atomic<AVAudioProcessorSet*> audioProcessors_;

@@ -136,6 +136,12 @@ void AVMoviePlayer::SettleSetTime() {
             return;
         }
         if (!setTime->IsFinished() && (IsExportMode() || !setTime->IsOlderThan(20s))) return;
+        // The only sequence header may stand at the start. Once it was read, it is kept.
+        if (constraints_ && !IsExportMode() && !HasPresented() && !std::exchange(hasReadStart_, true)) {
+            if (!StartSetTime(setTime, constraints_->GetStart(kIndexPosition)))
+                PostponeSetTime({currentTime_, currentMode_});
+            return;
+        }
         resultTime_ = setTime->GetResultTime();
         ReplaceSetTime(nullptr);
         streamSource_->SetReadLimit(std::nullopt);
@@ -187,12 +193,14 @@ bool AVMoviePlayer::OnVideoFrameDecoded(AVFrameVideo& frame, bool hasStarted) {
 
 void AVMoviePlayer::OnVideoFramePresented(const AVFrameVideo& frame) {
     timerCallbacks_.FireUpTo(frame.GetCTS());
+    {
+        std::lock_guard lock(mutex_);
+        ++presentedCount_;
+        presented_.notify_all();
+    }
     const auto setTime = GetSetTime();
     if (setTime && frame.GetDecodeIndex() == player_->GetVideo()->GetDecodeGeneration())
         setTime->OnFrameShown(frame);
-    std::lock_guard lock(mutex_);
-    ++presentedCount_;
-    presented_.notify_all();
 }
 
 // Stepping

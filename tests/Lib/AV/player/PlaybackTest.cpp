@@ -292,6 +292,21 @@ TEST_F(Playback, ASeekIntoAGradualRefreshBeginsEarlier) {
     });
 }
 
+TEST_F(Playback, BeginsAnywhereThoughTheOnlySequenceHeaderStandsAtTheStart) {
+    const std::string film = Make("a.mpg", "-c:v mpeg1video -g 12 -bf 2 -c:a mp2", 4);
+    std::vector<uint8_t> bytes = ReadWholeFile(film);
+    constexpr uint8_t kHeader[] = {0, 0, 1, 0xB3};
+    std::span<uint8_t> rest(std::ranges::search(bytes, kHeader).end(), bytes.end());
+    for (auto next = std::ranges::search(rest, kHeader); !next.empty();
+         next = std::ranges::search(rest, kHeader)) {
+        std::ranges::fill_n(next.begin(), 12, uint8_t());
+        rest = {next.begin(), rest.end()};
+    }
+    WriteWholeFile(film, bytes);
+    PlayerRig player((IndexedClip(film)));
+    for (const int number : {60, 80, 5}) EXPECT_EQ(player.Seek(number * kFrame), number);
+}
+
 TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
     for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)),
                                     IndexedClip(Make("b.ts", kH264 + " -c:a aac", 3)),
