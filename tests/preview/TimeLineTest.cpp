@@ -7,7 +7,7 @@ namespace {
 using Ranges = std::vector<GorimMarker>;
 constexpr int64_t kFrame = 3600;
 
-/// A thousand frames on a slider that has a point for each.
+/// A thousand frames on a track that has a point for each.
 class TimeLineTest : public WindowTest, public CGorimEditorTimeLineClient {
 protected:
     TimeLineTest() {
@@ -17,14 +17,14 @@ protected:
 
     void Open(const Ranges& ranges = {}) {
         timeLine.reset();
-        timeLine.emplace(window.get(), HIRect{0, 0, 1025, 44}, *this);
+        timeLine.emplace(window.get(), HIRect{0, 0, 1028, 44}, *this);
         timeLine->SetTimes({.end = 1000 * kFrame, .scale = 90000, .frameDuration = kFrame});
         GorimMarkers markers;
         for (const GorimMarker& range : ranges) markers.Add({range.start * kFrame, range.end * kFrame});
         timeLine->SetCutRanges(markers);
     }
 
-    static HIPoint At(double frame, double y = 25) { return {12 + frame, y}; }
+    static HIPoint At(double frame, double y = 25) { return {15 + frame, y}; }
     platform::View& View() { return **timeLine; }
     Ranges GetCuts() const {
         Ranges frames = told.GetRanges();
@@ -41,7 +41,7 @@ protected:
     void CutRangesChanged(const GorimMarkers& ranges) override { told = ranges; }
 
     const platform::Ref<platform::Window> window =
-        platform::Window::Create(platform::WindowClass::kDocument, {1025, 44});
+        platform::Window::Create(platform::WindowClass::kDocument, {1028, 44});
     MPEGStreamInfo index;
     bool isPlaying = false;
     int64_t frame = 0;

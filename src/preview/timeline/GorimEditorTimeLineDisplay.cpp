@@ -208,10 +208,9 @@ void GorimEditorTimeLineDisplay::MoveEdge(int32_t index, Edge edge, int64_t posi
 OSStatus GorimEditorTimeLineDisplay::Track(TCarbonEvent& event, Part& hit) {
     hit = 1;
     const HIPoint click = event.Get(kParamMouse);
-    const HIRect slider = GetSliderRect();
     if (!client_ || !Bounds().Contains(click)) return noErr;
     for (const int32_t index : GetRangesFromFront()) {
-        const RangeRects rects = GetRangeRects(*ranges_.GetAt(index), slider);
+        const RangeRects rects = GetRangeRects(*ranges_.GetAt(index));
         const Edge edge = rects.beginHandle.Contains(click) ? &GorimMarker::start
                           : rects.endHandle.Contains(click) ? &GorimMarker::end
                                                             : nullptr;
@@ -220,7 +219,7 @@ OSStatus GorimEditorTimeLineDisplay::Track(TCarbonEvent& event, Part& hit) {
         if (edge) TrackRangeEdge(index, edge, click);
         return noErr;
     }
-    if (click.y >= slider.GetBottom()) return noErr;
+    if (click.y >= GetTrackRect().GetBottom()) return noErr;
     SelectRange(-1);
     TrackPlayhead(click);
     return noErr;
@@ -252,13 +251,13 @@ void GorimEditorTimeLineDisplay::TrackPlayhead(HIPoint click) {
 void GorimEditorTimeLineDisplay::TrackRangeEdge(int32_t index, Edge edge, HIPoint click) {
     client_->Pause();
     const GorimMarker range = *ranges_.GetAt(index);
-    const HIRect slider = GetSliderRect(), body = GetRangeRects(range, slider).body;
+    const HIRect body = GetRangeRects(range).body;
     const double offset = click.x - (edge == &GorimMarker::start ? body.x : body.GetRight());
     if (!FindEdgeAtPlayhead(range)) dragOrigin_ = position_;
     MoveEdge(index, edge, range.*edge);
     FollowMouse([&](double mouseX) {
         const double x = mouseX - offset;
-        const bool isAtOrigin = dragOrigin_ && std::abs(x - TimeToX(*dragOrigin_, slider)) < 2;
+        const bool isAtOrigin = dragOrigin_ && std::abs(x - TimeToX(*dragOrigin_)) < 2;
         MoveEdge(index, edge, isAtOrigin ? *dragOrigin_ : XToTime(x));
     });
     dragOrigin_.reset();

@@ -44,12 +44,11 @@ private:
     };
 
     // Geometry and drawing.
-    HIRect GetSliderRect() const;  // where the mouse counts
-    HIRect GetTrackRect() const;   // where ranges and the playhead are drawn
-    double TimeToX(int64_t position, const HIRect& track) const;
+    HIRect GetTrackRect() const;
+    double TimeToX(int64_t position) const;
     int64_t XToTime(double x) const;  // snapped
     HIRect GetPlayheadRect() const;
-    RangeRects GetRangeRects(const GorimMarker& range, const HIRect& track) const;
+    RangeRects GetRangeRects(const GorimMarker& range) const;
     void DrawSlider(platform::Canvas& canvas) const;
     void DrawRange(platform::Canvas& canvas, const GorimMarker& range, bool isSelected) const;
     void DrawPlayheadAndLabel(platform::Canvas& canvas) const;

@@ -35,35 +35,33 @@ void DrawTiledImage(Canvas& canvas, const TCGImage& tile, const HIRect& area, do
 
 }  // namespace
 
-HIRect GorimEditorTimeLineDisplay::GetSliderRect() const {
-    return {12, 14, Bounds().width - 24, kTrackHeight};
-}
-
 HIRect GorimEditorTimeLineDisplay::GetTrackRect() const {
     return {15, 12, Bounds().width - 27, kTrackHeight};
 }
 
-double GorimEditorTimeLineDisplay::TimeToX(int64_t position, const HIRect& track) const {
+double GorimEditorTimeLineDisplay::TimeToX(int64_t position) const {
+    const HIRect track = GetTrackRect();
     const double fraction = duration_ > 0 ? double(std::min(position, duration_)) / double(duration_) : 0;
     return std::trunc(track.x + (track.width - 1) * fraction);
 }
 
 int64_t GorimEditorTimeLineDisplay::XToTime(double x) const {
-    const HIRect slider = GetSliderRect();
-    if (x < slider.x) return 0;
-    if (x >= slider.GetRight() - 1) return duration_;
-    return Snap(int64_t((x - slider.x) * double(duration_) / (slider.width - 1)));
+    const HIRect track = GetTrackRect();
+    if (x < track.x) return 0;
+    if (x >= track.GetRight() - 1) return duration_;
+    return Snap(int64_t((x - track.x) * double(duration_) / (track.width - 1)));
 }
 
 HIRect GorimEditorTimeLineDisplay::GetPlayheadRect() const {
     const TCGImage playhead = GetCachedBundleImage("TLDPlayhead.png");
-    const double center = TimeToX(dragOrigin_.value_or(position_), GetTrackRect());
+    const double center = TimeToX(dragOrigin_.value_or(position_));
     return {center - std::ceil(playhead.GetWidth() / 2), 2, kPlayheadWidth, playhead.GetHeight()};
 }
 
-GorimEditorTimeLineDisplay::RangeRects GorimEditorTimeLineDisplay::GetRangeRects(const GorimMarker& range,
-                                                                                 const HIRect& track) const {
-    const double left = TimeToX(range.start, track), right = TimeToX(range.end, track) + 1;
+GorimEditorTimeLineDisplay::RangeRects GorimEditorTimeLineDisplay::GetRangeRects(
+    const GorimMarker& range) const {
+    const HIRect track = GetTrackRect();
+    const double left = TimeToX(range.start), right = TimeToX(range.end) + 1;
     const HISize plain{6, 6};
     const HISize begin = HasHandles() ? GetHandle(true, false).GetSize() : plain;
     const HISize end = HasHandles() ? GetHandle(false, false).GetSize() : plain;
@@ -95,28 +93,27 @@ void GorimEditorTimeLineDisplay::Draw(const platform::Region&, Canvas& canvas) {
 }
 
 void GorimEditorTimeLineDisplay::DrawSlider(Canvas& canvas) const {
-    const HIRect slider = GetSliderRect(), track = GetTrackRect();
+    const HIRect track = GetTrackRect();
     const TCGImage left = GetCachedBundleImage("TL_Slider_Left.png"),
                    middle = GetCachedBundleImage("TL_Slider_Middle.png"),
                    right = GetCachedBundleImage("TL_Slider_Right.png");
     if (left && middle && right) {
-        const HIRect leftCap{slider.x - 1, track.y, kCapWidth, kTrackHeight};
-        const HIRect rightCap{slider.GetRight() + 3 - right.GetWidth(), track.y, kCapWidth, kTrackHeight};
+        const HIRect leftCap{track.x - kCapWidth, track.y, kCapWidth, kTrackHeight};
+        const HIRect rightCap{track.GetRight() + 3 - right.GetWidth(), track.y, kCapWidth, kTrackHeight};
         canvas.DrawImage(left.image, leftCap);
         canvas.DrawImage(middle.image,
                          {leftCap.GetRight(), track.y, rightCap.x - leftCap.GetRight(), kTrackHeight});
         canvas.DrawImage(right.image, rightCap);
     } else {
-        canvas.FillRect(slider, Color::FromFloats(0.1, 0.1, 1, 0.3));
+        canvas.FillRect(track, Color::FromFloats(0.1, 0.1, 1, 0.3));
     }
-    const double elapsed = TimeToX(dragOrigin_.value_or(position_), track) - track.x;
+    const double elapsed = TimeToX(dragOrigin_.value_or(position_)) - track.x;
     canvas.DrawImage(GetCachedBundleImage("TL_Slider_Selected.png").image,
                      {track.x, track.y, elapsed, kTrackHeight});
 }
 
 void GorimEditorTimeLineDisplay::DrawRange(Canvas& canvas, const GorimMarker& range, bool isSelected) const {
-    const HIRect track = GetTrackRect();
-    const RangeRects rects = GetRangeRects(range, track);
+    const RangeRects rects = GetRangeRects(range);
     if (!HasHandles()) {
         for (const HIRect& rect : {rects.body, rects.beginHandle, rects.endHandle})
             canvas.FillRect(rect, platform::kBlack.WithAlpha(isSelected ? 0.5 : 0.2));
@@ -124,7 +121,7 @@ void GorimEditorTimeLineDisplay::DrawRange(Canvas& canvas, const GorimMarker& ra
     }
     const char* const hatch =
         isSelected ? "TL_Slider_MarkerArea_SelectedCutOut.png" : "TL_Slider_MarkerAreaCutOut.png";
-    DrawTiledImage(canvas, GetCachedBundleImage(hatch), rects.body, track.x);
+    DrawTiledImage(canvas, GetCachedBundleImage(hatch), rects.body, GetTrackRect().x);
     canvas.DrawImage(GetHandle(true, isSelected).image, rects.beginHandle);
     canvas.DrawImage(GetHandle(false, isSelected).image, rects.endHandle);
 }
