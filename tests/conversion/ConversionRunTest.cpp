@@ -146,6 +146,27 @@ TEST_F(ConversionRunTest, TheTimeLeftIsThatOfAllRowsInEveryRun) {
     EXPECT_THAT(secondsLeft, ElementsAre(50, 30, 10, 50, 30, 10, 30, 10));
 }
 
+TEST_F(ConversionRunTest, TheTimeLeftIsNoneOfTheWaitForTheFirstFrame) {
+    double now = 1000;
+    world.now = [&] { return now; };
+    world.startJob = [&](KavelEncoderJob job) {
+        now += 60;
+        job.previewProc.callback(nullptr, 0, 0, 0, 0, 1, job.previewProc.refCon, 1, 1);
+        now += 10;
+        job.progressProc(nullptr, movieProgressUpdatePercent, 0, kMovieProgressDone / 2, job.progressRefCon);
+        jobs.push_back(std::move(job));
+    };
+    client.progressChanged = [&](const ConversionProgress& progress) {
+        EXPECT_NEAR(progress.secondsLeft.value_or(-1), 10, 1);
+        WriteWholeFile(jobs.back().output.GetPOSIXPath(), {1, 2, 3});
+        jobs.back().result->store(noErr);
+        jobs.back().running->store(false);
+    };
+    rows.resize(1);
+    ConversionRun run(rows, client, world);
+    Run(run);
+}
+
 TEST_F(ConversionRunTest, ARowNeverShowsThePictureOfTheOneBefore) {
     world.startJob = [&](KavelEncoderJob job) { jobs.push_back(std::move(job)); };
     client.progressChanged = [&](const ConversionProgress& progress) {

@@ -570,8 +570,8 @@ void ConversionRun::ShowProgress() {
         const double firstFrame = job_->firstFrameTime;
         if (firstFrame > 0) speed_.Note(now - firstFrame, job_->frames);
         progress_.framesPerSecond = speed_.GetFramesPerSecond();
-        // The first moments of a run say nothing about its speed.
-        const double elapsed = earlierJobsTime_ + now - jobBeginTime_;
+        // The first moments of a run say nothing about its speed, nor does the wait for a film's first frame.
+        const double elapsed = earlierJobsTime_ + now - (firstFrame > 0 ? firstFrame : jobBeginTime_);
         const double converted = earlierJobsDone_ + done * jobTotal;  // without films that failed at once
         progress_.speedFactor = elapsed > 2 ? converted / elapsed : 0;
         progress_.secondsLeft =
