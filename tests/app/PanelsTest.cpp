@@ -189,6 +189,17 @@ TEST_F(Panels, PreferencesOfferALibraryOnlyWhereThereIsOne) {
     EXPECT_EQ(preferences.Text("LocP"), "Desktop");
 }
 
+TEST_F(Panels, PreferencesNameTheChosenFolderAlsoWhileItsDiskIsUnplugged) {
+    Start();
+    const std::string disk = home / "Disk";
+    std::filesystem::create_directory(disk);
+    SetEncoderDestination(kToCustomFolder);
+    SetEncoderCustomDestination(TFSSpec(disk));
+    std::filesystem::remove(disk);
+    Command("pref");
+    EXPECT_EQ(Form(FindWindow("Preferences")).Text("Path"), disk);
+}
+
 TEST_F(Panels, PreferencesHoldAtOnceButNotTheFolderDuringARun) {
     std::filesystem::create_directories(home / "Music/iTunes");
     std::ofstream(home / "Music/iTunes/iTunes Music Library.xml") << "<plist><dict/></plist>";

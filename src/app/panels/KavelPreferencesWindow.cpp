@@ -12,6 +12,7 @@
 #include "ui/draw/SkinImages.h"
 #include "ui/services/OpenPanels.h"
 #include "ui/services/StandardAlerts.h"
+#include "ui/text/TFilePathView.h"
 
 #include <algorithm>
 #include <span>
@@ -70,6 +71,7 @@ KavelPreferencesWindow::KavelPreferencesWindow() {
             entry.icon = GetCachedBundleImage(destination.icon).image;
         });
     }
+    TFilePathView::FromHIView(Find(ids::kFolderPath))->SetIsFolder(true);
     UpdateDestinationUI();
     Find(ids::kUpdatesBox).SetValue(GetAutomaticallyCheckForUpdates());
     Find(ids::kPreviewsBox).SetValue(GetShowPreviewsDuringEncoding());
@@ -137,8 +139,11 @@ void KavelPreferencesWindow::UpdateDestinationUI() {
     const OSType destination = GetShownDestination();
     Find(ids::kDestinationPopup).SetValue(FindShownItem());
     if (destination == kToCustomFolder) {
-        const TFSSpec folder = GetEncoderCustomDestination();
-        Find(ids::kFolderPath).SetText(folder.Exists() ? folder.GetPath() : GetText(texts::kNoFolderChosen));
+        const TFSSpec folder = GetEncoderCustomDestination(), unplugged = GetMissingCustomDestination();
+        Find(ids::kFolderPath)
+            .SetText(unplugged.IsValid() ? unplugged.GetPath()
+                     : folder.Exists()   ? folder.GetPath()
+                                         : GetText(texts::kNoFolderChosen));
     }
     const bool hadFolderRow =
         Find(ids::kFolderPath).IsLatentlyVisible() || Find(ids::kLibraryNote).IsLatentlyVisible();
