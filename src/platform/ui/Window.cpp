@@ -553,18 +553,14 @@ Rect Window::GetScreenBounds() const {
     return screen ? FromQt(QRectF(screen->availableGeometry())) : structure_;
 }
 
-/// One whose screen has gone comes wholly into another; of the rest there must be enough left to take it by.
+/// Where it is larger than the screen, its upper left corner stays in sight.
 void Window::ConstrainToScreen() {
-    constexpr double kGrip = 80, kDesktopTitleBar = 30;
+    constexpr double kDesktopTitleBar = 30;
     if (!GetWidget(*this)->testAttribute(Qt::WA_Moved) && !IsVisible()) return;
     const Rect screen = GetScreenBounds();
-    const bool isLost = !QGuiApplication::screenAt(ToQt(structure_.GetCenter()).toPoint());
-    const Size inside = isLost ? structure_.GetSize() : Size{kGrip, kGrip};
     Rect bounds = structure_;
-    bounds.x = std::min(bounds.x, screen.GetRight() - inside.width);
-    bounds.x = std::max(bounds.x, screen.x + inside.width - bounds.width);
-    bounds.y = std::min(bounds.y, screen.GetBottom() - inside.height);
-    bounds.y = std::max(bounds.y, screen.y + kDesktopTitleBar);
+    bounds.x = std::max(std::min(bounds.x, screen.GetRight() - bounds.width), screen.x);
+    bounds.y = std::max(std::min(bounds.y, screen.GetBottom() - bounds.height), screen.y + kDesktopTitleBar);
     SetStructureBounds(bounds);
 }
 

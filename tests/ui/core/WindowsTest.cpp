@@ -186,13 +186,11 @@ TEST_F(Windows, TheSaverKeepsPlaceSizeAndVisibility) {
         EXPECT_EQ(reopen()->GetContentBounds(), bounds) << position;
     }
     SetAppPreference("Test size", {});
-    for (const auto& [position, isGone] : {std::pair{"{9000, 9000}", true},  // its screen, that is
-                                           {"{660, 90}", true},
-                                           {"{640, 90}", false}}) {
+    for (const char* position : {"{9000, 9000}", "{640, 90}", "{40, 790}"}) {  // the screen was larger
         SetAppPreference("Test position", position);
         const auto opened = reopen();
-        const Rect bounds = opened->GetStructureBounds(), screen = opened->GetScreenBounds();
-        EXPECT_EQ(screen.Intersected(bounds) == bounds, isGone) << position;
+        const Rect bounds = opened->GetStructureBounds();
+        EXPECT_EQ(opened->GetScreenBounds().Intersected(bounds), bounds) << position;
     }
 }
 
