@@ -309,6 +309,8 @@ constexpr TextID kUnreadableTitlesOne{4040, 86};
 constexpr TextID kUnreadableTitlesMany{4040, 87};
 constexpr TextID kUnreadableTitlesAdvice{4040, 88};
 constexpr TextID kCopyPicturesAdvice{4040, 89};
+constexpr TextID kIncomplete{4040, 90};
+constexpr TextID kProtected{4040, 91};
 constexpr TextID kNotReplaced{4040, 70};
 
 // The video service

@@ -32,11 +32,13 @@ TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
     WriteWholeFile(home / "notes.txt", {'h', 'i'});
     RunFFmpeg("-f lavfi -i testsrc2=size=64x48:rate=5:duration=4 -c:v libvpx-vp9 " +
               Quoted(home / "new.webm"));
+    const TFSSpec half = MakeFilms({"half.mp4"}).front();
+    std::filesystem::resize_file(home / "half.mp4", std::filesystem::file_size(home / "half.mp4") / 2);
     files.insert(files.end(),
-                 {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt"), TFSSpec(home / "new.webm")});
+                 {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt"), TFSSpec(home / "new.webm"), half});
     ExpectAlert(
-        "• empty\n• notes.txt\n• new.webm (VP9 in WebM)\n\nThe manual shows how to copy such pictures into a "
-        "file that can be read.\n3 files are not films");
+        "• empty\n• notes.txt\n• new.webm (VP9 in WebM)\n• half.mp4 (incomplete)\n\nThe manual shows how to "
+        "copy such pictures into a file that can be read.\n4 files are not films");
     EXPECT_EQ(GetWindow().AddFiles(files, 2, true), kErrBadParameter);  // left out for several reasons
     EXPECT_THAT(GetRowNames(), ElementsAre("first", "a \"b\"\nc", "last"));
     EXPECT_EQ(Main().Text("Des2"), "3 films, ready to convert.");

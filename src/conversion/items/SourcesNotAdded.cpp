@@ -123,10 +123,12 @@ AddingMessage Compose(SourceNotAdded::Reason reason, const Entries& entries) {
 /// What follows the name where the message can't say it, since others were left out for other reasons.
 TCFString TellOwnReason(const SourceNotAdded& entry) {
     if (entry.reason == kCannotOpen) return ": " + ExplainStatus({&entry});
-    const TCFString formats = entry.reason == kNoVideoDecoder   ? NamePictures({&entry})
-                              : entry.reason == kNoAudioDecoder ? NameAudioFormats({&entry})
-                                                                : TCFString();
-    return formats.IsEmpty() ? formats : " (" + formats + ")";
+    const TCFString reason = entry.reason == kNoVideoDecoder   ? NamePictures({&entry})
+                             : entry.reason == kNoAudioDecoder ? NameAudioFormats({&entry})
+                             : entry.reason == kIncomplete     ? GetText(texts::kIncomplete)
+                             : entry.reason == kRefused        ? GetText(texts::kProtected)
+                                                               : TCFString();
+    return reason.IsEmpty() ? reason : " (" + reason + ")";
 }
 
 Entries Find(const std::vector<SourceNotAdded>& notAdded, SourceNotAdded::Reason reason) {
