@@ -232,7 +232,8 @@ TEST(SubtitleFiles, SRTNeedsNoNumbersAndNoWords) {
 
 TEST(SubtitleFiles, BelongToTheFilmWithTheLongestName) {
     const ScratchFolder folder;
-    for (const char* name : {"Show 1.mkv", "Show 10.mkv", "SHOW 1.mp4", "Show 10.de.srt", "show 1.fr.srt"})
+    for (const char* name :
+         {"Show 1.mkv", "Show 10.mkv", "SHOW 1.mp4", "Show 10.de.srt", "Show 10th.srt", "show 1.fr.srt"})
         Write(folder / name, "1\n00:00:01,000 --> 00:00:02,000\nA\n\n");
     for (const auto& [film, language] :
          {std::pair("Show 1.mkv", Language("fra")), {"Show 10.mkv", Language("deu")}}) {

@@ -1,6 +1,5 @@
 // Content ratings: what a recording's programme guide says of a movie's audience, as the tag that players
-// read
-// ("system|label|score|annotation").
+// read ("system|label|score|annotation").
 #pragma once
 
 #include "core/text/TCFString.h"

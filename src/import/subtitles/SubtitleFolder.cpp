@@ -99,7 +99,8 @@ std::vector<std::string> SubtitleFolder::FindFilesOf(const std::string& film) co
     const std::u16string folded = Fold(WithoutEnding(film));
     std::vector<std::string> names;
     for (auto file = FindFrom(folded); file != files_.end() && file->folded.starts_with(folded); ++file)
-        if (file->filmLength <= folded.size()) names.push_back(file->name);
+        if (file->filmLength <= folded.size() && !u_isalpha(file->folded[folded.size()]))
+            names.push_back(file->name);
     std::ranges::sort(names);
     return names;
 }
