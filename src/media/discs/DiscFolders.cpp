@@ -237,12 +237,13 @@ TFSSpec FindChild(const TFSSpec& folder, std::string_view name) {
     return {};
 }
 
-std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder) {
-    if (!folder.IsFolder()) return {};
+std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc) {
+    if (IsDVDTablesName(disc.GetName())) return ListDVDVideo(disc.GetParentFSRef());
+    if (!disc.IsFolder()) return {};
     for (const Structure& structure : kStructures) {
-        const bool isStructure = UpperCase(folder.GetNameBytes()) == structure.folder;
-        const TFSSpec inside = isStructure ? folder : FindChild(folder, structure.folder);
-        if (!inside.IsFolder() || (!isStructure && HoldsMovies(folder))) continue;
+        const bool isStructure = UpperCase(disc.GetNameBytes()) == structure.folder;
+        const TFSSpec inside = isStructure ? disc : FindChild(disc, structure.folder);
+        if (!inside.IsFolder() || (!isStructure && HoldsMovies(disc))) continue;
         if (std::vector<TFSSpec> files = structure.list(inside); !files.empty()) return files;
     }
     return {};

@@ -6,9 +6,9 @@
 #include <vector>
 
 /// The files that hold the titles of a disc: given its root (a card's "AVCHD" is one, too) or its structure
-/// folder ("VIDEO_TS", "HVDVD_TS", "BDMV", "MPEGAV", "MPEG2"). Of title sets and of a Blu-ray disc's films
-/// it's the first file. Empty for other folders.
-std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder);
+/// folder ("VIDEO_TS", "HVDVD_TS", "BDMV", "MPEGAV", "MPEG2"), or one of a DVD's tables. Of title sets and of
+/// a Blu-ray disc's films it's the first file. Empty for anything else.
+std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc);
 
 /// The file is a clip of a Blu-ray disc. Cameras' cards are laid out in the same way, and aren't meant.
 bool IsBluRayClip(const TFSSpec& clip);

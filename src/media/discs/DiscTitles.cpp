@@ -32,6 +32,11 @@ int32_t DVDTitleSetFromVOBName(const TCFString& name) {
     return number < 0 || text[7] == '0' ? 0 : number;  // part 0 is the menu
 }
 
+bool IsDVDTablesName(const TCFString& name) {
+    const std::string text = name.GetUTF8CString();
+    return MatchName(text, "VIDEO_TS.IFO") >= 0 || MatchName(text, "VTS_##_0.IFO") >= 0;
+}
+
 int32_t HDDVDTitleSetFromEVOName(const TCFString& name, bool allowM) {
     const std::string text = name.GetUTF8CString();
     int32_t number = MatchName(text, "HV###T##.EVO");

@@ -9,6 +9,8 @@
 
 /// nn of a name VTS_nn_m.VOB, 0 for any other name and for the set's menu.
 int32_t DVDTitleSetFromVOBName(const TCFString& name);
+/// VIDEO_TS.IFO or VTS_nn_0.IFO: players open a DVD by its tables.
+bool IsDVDTablesName(const TCFString& name);
 /// nnn of a name HVnnnTnn.EVO, and of HVnnnMnn.EVO when allowed; else 0.
 int32_t HDDVDTitleSetFromEVOName(const TCFString& name, bool allowM = false);
 

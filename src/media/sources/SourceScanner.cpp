@@ -6,6 +6,7 @@
 #include "core/files/CBigFile.h"
 #include "media/discs/ClipTables.h"
 #include "media/discs/DiscFolders.h"
+#include "media/discs/DiscTitles.h"
 #include "media/mp4/Atoms.h"
 #include "media/mpeg/analysis/ContainerDetection.h"
 #include "media/sources/Probes.h"
@@ -146,8 +147,9 @@ public:
                 info.kind != platform::FileInfo::kFile && item.GetDiscImage().IsValid();
             if (info.kind == platform::FileInfo::kFolder || isLinkedImage)
                 Add(item, files, depth + 1);
-            else if (IsLostMovie(item) || (!item.IsFolder() && !IsClipPreview(item) &&
-                                           AcceptsSourceFile(item) && !IsSpareRecording(item)))
+            else if (IsLostMovie(item) ||
+                     (!item.IsFolder() && !IsClipPreview(item) && !IsDVDTablesName(name) &&
+                      AcceptsSourceFile(item) && !IsSpareRecording(item)))
                 Take(item, files);
             if (IsOver()) return;
         }
@@ -182,12 +184,12 @@ private:
     SourceList unreadable_;
 };
 
-/// Replaces each folder that the function knows by the files that it answers.
+/// Replaces each source that the function knows by the files that it answers.
 template <class List>
-void ReplaceFolders(SourceList& sources, const List& list) {
+void ReplaceSources(SourceList& sources, const List& list) {
     SourceList result;
     for (const TFSSpec& source : sources) {
-        const std::vector<TFSSpec> files = source.IsFolder() ? list(source) : std::vector<TFSSpec>();
+        const std::vector<TFSSpec> files = list(source);
         if (files.empty())
             result.push_back(source);
         else
@@ -215,11 +217,11 @@ bool HasKnownBeginning(const TFSSpec& location) {
 }  // namespace
 
 void ScanDiscStructures(SourceList& sources) {
-    ReplaceFolders(sources, ListDiscTitleFiles);
+    ReplaceSources(sources, ListDiscTitleFiles);
 }
 
 void ScanDVDProjects(SourceList& sources) {
-    ReplaceFolders(sources, [](const TFSSpec& folder) {
+    ReplaceSources(sources, [](const TFSSpec& folder) {
         SourceList films;
         const std::function<bool()> never;
         if (folder.GetName().EndsWithNoCase(".dvdproj")) FolderSearch(never).Add(folder, films);
@@ -328,7 +330,7 @@ bool AcceptsSourceFile(const TFSSpec& location) {
     platform::FileInfo info;
     if (location.GetNameBytes().starts_with('.') || platform::GetFileInfo(location.GetPOSIXPath(), info) != 0)
         return false;
-    if (info.kind == platform::FileInfo::kFolder) return true;
+    if (info.kind == platform::FileInfo::kFolder || IsDVDTablesName(location.GetName())) return true;
     if (info.size == 0 || IsStillImageFileName(location) || IsAudioOnlyFileName(location) ||
         IsNonMediaFileName(location))
         return false;

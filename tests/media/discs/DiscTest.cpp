@@ -462,7 +462,8 @@ TEST(SourceScanner, FoldersBecomeTheirFilms) {
     fs::create_directory_symlink(folder.GetPath(), folder / "a/loop");
 
     SourceList sources, setAside;
-    for (const char* name : {"a", "b", "rec", "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB", "disc", "own"})
+    for (const char* name : {"a", "b", "rec", "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB",
+                             "loose/VTS_03_0.IFO", "disc", "disc/VIDEO_TS/video_ts.ifo", "own"})
         sources.push_back(TFSSpec(folder / name));
     ScanDiscStructures(sources);
     ScanDVDProjects(sources);
