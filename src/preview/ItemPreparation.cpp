@@ -39,6 +39,7 @@ bool ConfirmLosingEdits(WindowRef window) {
                                         .explanation = GetText(texts::kEditsAreLostAdvice),
                                         .okTitle = GetText(texts::kDiscard),
                                         .cancelTitle = "",
+                                        .defaultButton = 2,
                                         .parent = window}) == 1;
 }
 

@@ -331,7 +331,7 @@ TEST_F(Person, WorksTheListByKeyboardAndLosesNeitherFocusNorNames) {
     for (const char* key : {"Delete", "ctrl+q", "ctrl+w"}) {
         desktop.Keys(key);
         desktop.Find("label", "Discard your changes?");
-        ExpectFocus("Discard");
+        ExpectFocus("Cancel");
         desktop.Keys("Escape");
         WaitUntilGone("push button", "Discard");
         ExpectFocus("Films");
