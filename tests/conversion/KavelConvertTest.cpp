@@ -175,14 +175,18 @@ TEST(KavelConvert, SaysThatAFilmForTheVideoServiceWasNotUploaded) {
     EXPECT_THAT(outcome.errors, testing::HasSubstr("could not be uploaded"));
 }
 
-TEST(KavelConvert, ChannelsNameOnlyRecordingsThatHaveNoName) {
+TEST(KavelConvert, ChannelsAndFoldersNameOnlyWhatHasNoName) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
         ff $V -t 0.2 -metadata service_name='Das Erste' 20240105_201500.ts
         cp 20240105_201500.ts '2024 - Das Erste - Tatort.ts'; cp 20240105_201500.ts Осень.ts
-        kavel-convert --info *.ts | grep ^name)");
+        recording=The_Sea/2024-01-01.20.15.1-0.rec; mkdir -p $recording Trip/video_ts Walk
+        cp 20240105_201500.ts $recording/00001.ts; ff $V -t 1 -f vob Trip/video_ts/vts_01_1.vob
+        cp Trip/video_ts/vts_01_1.vob Walk/VTS_02_1.VOB
+        kavel-convert --info *.ts */*/*.* Walk/*.VOB | grep ^name)");
     EXPECT_EQ(outcome.output,
-              "name: 2024 - Das Erste - Tatort\nname: Das Erste 20240105_201500\nname: Осень\n");
+              "name: 2024 - Das Erste - Tatort\nname: Das Erste 20240105_201500\nname: Осень\n"
+              "name: The Sea\nname: Trip #1\nname: Walk #2\n");
 }
 
 TEST(KavelConvert, KeepsTheCoverThatAFilmHas) {

@@ -92,7 +92,7 @@ public:
     TCFString GetDisplayName(bool* typedByUser = nullptr) const;
     /// A film is also titled as the person calls it. A series and its episode keep their names.
     void SetDisplayName(const TCFString& name, bool typedByUser);
-    /// The name is what the source says of itself, not its place's or the person's.
+    /// Several sources may have that name: it is what the source says of itself, or the title of recordings.
     bool IsNamedByContent() const { return isNamedByContent_ && !displayNameTyped_; }
 
     const std::vector<uint8_t>& GetMetadataAtom() const { return metadata_; }

@@ -25,8 +25,6 @@
 #include "platform/base/FileWatch.h"
 #include "platform/base/Log.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -59,9 +57,10 @@ bool IsSixteenToNine(const BasicVideoInfo& video) {
 
 /// A service's name tells more than dates and numbers, but less than words; empty where the file's name does.
 /// Of several programs in a file only the services' names tell them apart.
-TCFString NameRecording(const TCFString& service, const TCFString& fileName, size_t programCount) {
-    if (service.IsEmpty() || programCount > 1) return service;
-    if (std::ranges::any_of(fileName.GetUTF16(), [](char16_t unit) { return u_isalpha(unit); })) return {};
+TCFString NameRecording(const TCFString& service, const TFSSpec& source, size_t programCount) {
+    if (!service.IsEmpty() && programCount > 1) return service;
+    const TCFString title = NameNumberedRecording(source), fileName = source.GetName().WithoutExtension();
+    if (!title.IsEmpty() || service.IsEmpty() || HasLetters(fileName)) return title;
     return service + " " + fileName;
 }
 
@@ -222,7 +221,7 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
     mpegInfo_ = std::move(analysis.info);
     programs_ = std::move(analysis.programs);
     undecodableAudio_ = std::move(analysis.refusedAudioCodecs);
-    displayName_ = NameRecording(analysis.name, source_.GetName().WithoutExtension(), programs_.size());
+    displayName_ = NameRecording(analysis.name, source_, programs_.size());
     titleOrProgram_ = mpegInfo_.titleOrProgram;
     movieInfo_ = MakeMovieInfo(mpegInfo_);
     const bool isPlainFile = fileRanges_.empty() && !openFile_;

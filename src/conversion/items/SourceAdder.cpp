@@ -79,11 +79,8 @@ TFSSpec GetDisc(const TFSSpec& source) {
     const bool isBluRay = IsBluRayClip(source);
     const TCFString name = source.GetName();
     if (!isBluRay && DVDTitleSetFromVOBName(name) == 0 && HDDVDTitleSetFromEVOName(name) == 0) return source;
-    const TFSSpec folder = isBluRay ? source.GetParentFSRef().GetParentFSRef() : source.GetParentFSRef();
-    const std::string folderName = UpperCase(folder.GetNameBytes());
-    const bool isStructure = isBluRay || folderName == "VIDEO_TS" || folderName == "HVDVD_TS";
-    TFSSpec disc;
-    return isStructure && folder.TryGetParentFSRef(disc) ? disc : folder;
+    const TFSSpec folder = source.GetParentFSRef();
+    return GetDiscFolder(isBluRay ? folder.GetParentFSRef() : folder);
 }
 
 /// True when the disc's tables call the title a film, or name more of it than is there.

@@ -1,10 +1,14 @@
 #include "conversion/items/SourceDescriptions.h"
 
+#include "core/ASCII.h"
 #include "core/Texts.h"
 #include "core/text/ControlCharacters.h"
 #include "core/text/Languages.h"
 #include "import/FormatNames.h"
+#include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
+
+#include <unicode/uchar.h>
 
 #include <algorithm>
 #include <cmath>
@@ -39,7 +43,7 @@ bool IsNoDiscName(const TCFString& name) {
 TCFString NumberedDiscName(const TFSSpec& disc, int32_t number) {
     const bool isImage = disc.GetDiscImage() == disc;
     const TCFString name = isImage ? disc.GetName().WithoutExtension() : disc.GetName();
-    return IsNoDiscName(name) || number < 1 ? TCFString() : name + TCFString::Format(" #%d", number);
+    return IsNoDiscName(name) ? TCFString() : name + TCFString::Format(" #%d", number);
 }
 
 }  // namespace
@@ -88,12 +92,9 @@ TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool wit
 TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
     TFSSpec parent, above;
     if (!source.Exists() || !source.TryGetParentFSRef(parent) || !parent.TryGetParentFSRef(above)) return {};
-    const TCFString name = source.GetName(), parentName = parent.GetName();
-
-    if ((parentName == "VIDEO_TS" || parentName == "HVDVD_TS") && name.GetLength() == 12) {
-        if (name.EndsWithNoCase(".VOB")) return NumberedDiscName(above, DVDTitleSetFromVOBName(name));
-        if (name.EndsWithNoCase(".EVO")) return NumberedDiscName(above, HDDVDTitleSetFromEVOName(name));
-    }
+    const TCFString name = source.GetName();
+    const int32_t titleSet = std::max(DVDTitleSetFromVOBName(name), HDDVDTitleSetFromEVOName(name));
+    if (titleSet > 0) return NumberedDiscName(GetDiscFolder(parent), titleSet);
 
     // The clips of cards and Blu-ray discs are called 00000.MTS and so on.
     const TCFString digits = name.SubString(0, 5);
@@ -102,12 +103,30 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
     const bool isClip =
         name.EndsWithNoCase(".ts") || name.EndsWithNoCase(".m2ts") || name.EndsWithNoCase(".mts");
     TFSSpec disc;
-    if (parentName != "STREAM" || above.GetName() != "BDMV" || !isClip || !isNumber ||
+    if (parent.GetName() != "STREAM" || above.GetName() != "BDMV" || !isClip || !isNumber ||
         digits.GetLength() < 5 || !above.TryGetParentFSRef(disc)) {
         return {};
     }
     if (!fromCameraVolume && disc.GetName() != "AVCHD") return NumberedDiscName(disc, clip);
     return TCFString::Format(GetText(texts::kClipName), clip, TCFString(source.GetModificationDate(), 2, 2));
+}
+
+bool HasLetters(const TCFString& text) {
+    return std::ranges::any_of(text.GetUTF16(), [](char16_t unit) { return u_isalpha(unit); });
+}
+
+TCFString NameNumberedRecording(const TFSSpec& source) {
+    const std::string file = UpperCase(source.GetNameBytes());
+    if (file.size() != 8 || !file.ends_with(".TS") || !std::all_of(&file[0], &file[5], IsDigit)) return {};
+    TFSSpec folder = source;
+    while (folder.TryGetParentFSRef(folder)) {
+        const TCFString name = folder.GetName();
+        if (!HasLetters(name.WithoutExtension())) continue;
+        const bool isTitle =
+            !IsNoDiscName(name) && name != "Videos" && name != "Downloads" && name != "STREAM";
+        return isTitle ? name.FindAndReplace("_", " ") : TCFString();
+    }
+    return {};
 }
 
 TCFString JoinSentences(const TCFString& message, const TCFString& explanation) {

@@ -2,6 +2,7 @@
 
 #include "conversion/run/MediaLibrary.h"
 #include "core/AppPreferences.h"
+#include "media/discs/DiscFolders.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/FileCalls.h"
 #include "platform/base/Files.h"
@@ -14,15 +15,14 @@ namespace {
 
 /// Beside the source, or beside the disc, card or recording that it is a part of.
 TFSSpec FolderBesideSource(const KavelAsset& item) {
-    TFSSpec folder, above, top;
+    TFSSpec folder, above;
     if (IsOnCameraVolume(item.GetSourceSpec()) || !item.GetSourceSpec().TryGetParentFSRef(folder))
         return GetMoviesFolder();
     if (item.GetSourceSpec().GetDiscImage().TryGetParentFSRef(folder)) return folder;
     if (!folder.TryGetParentFSRef(above)) return folder;
-    const TCFString name = folder.GetName();
-    if (name == "VIDEO_TS" || name == "HVDVD_TS" || item.IsRecording()) return above;
-    if (name == "STREAM" && above.GetName() == "BDMV" && above.TryGetParentFSRef(top)) return top;
-    return folder;
+    if (item.IsRecording()) return above;
+    const bool holdsClips = folder.GetName() == "STREAM" && GetDiscFolder(above) != above;
+    return GetDiscFolder(holdsClips ? above : folder);
 }
 
 TFSSpec ChooseFolder(const KavelAsset& item, const OutputPreferences& preferences) {

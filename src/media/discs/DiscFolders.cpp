@@ -249,6 +249,13 @@ std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc) {
     return {};
 }
 
+TFSSpec GetDiscFolder(const TFSSpec& folder) {
+    const std::string name = UpperCase(folder.GetNameBytes());
+    const bool isStructure = name == "VIDEO_TS" || name == "HVDVD_TS" || name == "BDMV";
+    TFSSpec disc;
+    return isStructure && folder.TryGetParentFSRef(disc) ? disc : folder;
+}
+
 bool IsBluRayClip(const TFSSpec& clip) {
     TFSSpec streams, disc;
     return clip.GetName().EndsWithNoCase(".m2ts") && clip.TryGetParentFSRef(streams) &&

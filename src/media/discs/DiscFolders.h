@@ -10,6 +10,10 @@
 /// a Blu-ray disc's films it's the first file. Empty for anything else.
 std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc);
 
+/// What a person knows a disc by: the folder that holds its "VIDEO_TS", "HVDVD_TS" or "BDMV". Any other
+/// folder stays: titles may have been copied without that.
+TFSSpec GetDiscFolder(const TFSSpec& folder);
+
 /// The file is a clip of a Blu-ray disc. Cameras' cards are laid out in the same way, and aren't meant.
 bool IsBluRayClip(const TFSSpec& clip);
 /// The films of the disc that a clip belongs to: the clips that each title plays one after the other, then
