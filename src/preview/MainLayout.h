@@ -106,6 +106,7 @@ enum : OSType {
     kInfoButton = kCommandShowInfo,
     kRemoveButton = kCommandRemove,
     kProgress = FourCC("Prog"),
+    kDoneMark = FourCC("Done"),  // in place of the buttons, during a run
     kLinkToNext = FourCC("ChnT"),
     kLinkToPrevious = FourCC("ChnB"),
 

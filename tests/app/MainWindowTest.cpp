@@ -133,6 +133,17 @@ TEST_F(MainWindow, AListLeftAloneConvertsWhatItCanAndReportsTheRestOnce) {
     EXPECT_EQ(countResults(), 38) << "the one that only has to be sent was converted again";
 }
 
+TEST_F(MainWindow, ARunMarksTheRowsThatAreDone) {
+    Start();
+    Add({"a.mp4"});
+    AddEndlessFilm();
+    Main().Click("Star");
+    ServeUntil([&] { return GetWindow().GetGroup(2)->IsConverting(); });
+    EXPECT_TRUE(Row(1)["Done"].IsVisible() && !Row(2)["Done"].IsVisible());
+    GetWindow().StopEncoding();
+    ServeUntil([&] { return !GetWindow().IsEncoding(); });
+}
+
 TEST_F(MainWindow, TheFirstRowThatIsLeftIsInSight) {
     SetClearItemListAfterEncoding(false);
     Start();

@@ -112,6 +112,7 @@ void TKavelTableCell::ShowControls(const KavelAssetGroup& group) {
     Find(ids::kWideBox).SetVisible(hasSettings && group.HasCustomAspect());
     Find(ids::kWideLabel).SetVisible(hasSettings && group.HasCustomAspect());
     Find(ids::kProgress).SetVisible(showsProgress);
+    Find(ids::kDoneMark).SetVisible(GetTable().IsRowDone(GetRow()));
     const bool isChained = GetTable().IsJoinMode() && !group.IsConverting();
     Find(ids::kLinkToPrevious).SetVisible(isChained && GetRow() > 1);
     Find(ids::kLinkToNext).SetVisible(isChained && GetRow() < GetTable().CountRows());

@@ -113,6 +113,8 @@ public:
     /// Ends the run soon. What was written so far is thrown away, or becomes a complete file.
     void StopEncoding(bool keepPartialOutput);
     bool IsStopping() const { return IsConverting() && cancelRequested_; }
+    /// Converted, and uploaded if it was to be.
+    bool IsRowDone(size_t row) const { return row < areRowsDone_.size() && areRowsDone_[row]; }
     /// The folder that the person chose, when results went elsewhere because it takes none; else invalid.
     const TFSSpec& GetMissedFolder() const { return missedFolder_; }
 
