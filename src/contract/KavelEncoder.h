@@ -58,6 +58,14 @@ struct KavelSettings {
     KavelParams params{};
 };
 
+/// Of the video service, or made from one of its presets.
+inline bool IsVideoSharingPreset(const KavelSettings& settings) {
+    const auto isSharing = [](int32_t code) {
+        return code == int32_t(FourCC("YouT")) || code == int32_t(FourCC("YoHD"));
+    };
+    return isSharing(settings.params.presetKind) || isSharing(settings.params.baseCode);
+}
+
 struct KavelUploadDestination {
     TCFString name = {};
     TCFString host = {};  // kind 1: the domain part of the account

@@ -94,13 +94,6 @@ bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings,
     return Call(kRunCustomPresetDialog, owner, settings, rowCodes);
 }
 
-bool IsVideoSharingPreset(const KavelSettings& settings) {
-    const auto isSharing = [](int32_t code) {
-        return code == int32_t(FourCC("YouT")) || code == int32_t(FourCC("YoHD"));
-    };
-    return isSharing(settings.params.presetKind) || isSharing(settings.params.baseCode);
-}
-
 std::unique_ptr<KavelExportComponent> OpenExportComponent() {
     return FindEntryPoint(kOpenExportComponent.name) ? Call(kOpenExportComponent) : nullptr;
 }

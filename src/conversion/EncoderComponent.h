@@ -37,7 +37,6 @@ int32_t GetPresetFromPopup(const CHIView& popup);  // or kOpenCustomPresetDialog
 bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings,
                            const std::vector<int32_t>& rowCodes);
 
-bool IsVideoSharingPreset(const KavelSettings& settings);
 /// Custom presets have numbers that are no four-character code.
 constexpr bool IsCustomPresetNumber(int32_t code) {
     return uint32_t(code) < 0x01000000 || code < 0;

@@ -13,11 +13,14 @@ void SetAge(const std::string& path, int minutes) {
         path, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(minutes));
 }
 
-std::vector<std::string> GetItemTexts(int menuID) {
-    const platform::Menu& menu = *platform::GetMenuBar().FindMenu(menuID);
+std::vector<std::string> GetItemTexts(const platform::Menu& menu) {
     std::vector<std::string> texts;
-    for (int item = 1; item <= menu.CountItems(); ++item) texts.push_back(menu.GetItem(item).text);
+    for (int item = 1; item <= menu.CountItems(); ++item)
+        if (!menu.GetItem(item).isHidden) texts.push_back(menu.GetItem(item).text);
     return texts;
+}
+std::vector<std::string> GetItemTexts(int menuID) {
+    return GetItemTexts(*platform::GetMenuBar().FindMenu(menuID));
 }
 
 }  // namespace
@@ -268,6 +271,26 @@ TEST_F(MainWindow, RecentItemsSurviveAndTellEqualNamesApart) {
     OpenRecentItem(3);
     ServeUntil([&] { return GetWindow().GetItemCount() == 1 && GetWindow().IsFreeForRequests(); });
     EXPECT_EQ(GetItemTexts(kRecentItemsMenuID).front(), home / "x/same.mp4");
+}
+
+TEST_F(MainWindow, WhatNeedsAServerIsShownOnceOneIsNamed) {
+    constexpr int kProgramMenuID = 128, kHelpMenuID = 133;
+    for (const bool isNamed : {false, true}) {
+        for (const char* key : {"UpdateFeedURL", "SupportLinkHost", "YouTubeUploadHost"})
+            SetAppPreference(key, isNamed ? "https://127.0.0.1:1" : "");
+        Start();
+        Add({isNamed ? "a.mp4" : "b.mp4"});
+        Command("pref");
+        const auto count = [](const std::vector<std::string>& texts, const char* text) {
+            return std::ranges::count(texts, text);
+        };
+        EXPECT_EQ(count(GetItemTexts(kProgramMenuID), "Look for Updates…"), isNamed);
+        EXPECT_EQ(Form(FindWindow("Preferences"))["ChkU"].IsVisible(), isNamed);
+        EXPECT_EQ(GetItemTexts(kHelpMenuID).size(), isNamed ? 3 : 1);
+        EXPECT_EQ(count(GetItemTexts(Row(1)["Sett"].GetMenuRef()), "YouTube HD"), isNamed);
+        app->WillTerminate();
+        app.reset();
+    }
 }
 
 TEST_F(MainWindow, DevicesAtSlowPortsAndWithOldFirmwareAreToldOf) {

@@ -183,7 +183,7 @@ TEST_F(Panels, PreferencesOfferALibraryOnlyWhereThereIsOne) {
     Command("pref");
     const WindowRef window = FindWindow("Preferences");
     const Form preferences(window);
-    EXPECT_EQ(window->GetContentBounds().height, 262);
+    EXPECT_EQ(window->GetContentBounds().height, 212);
     EXPECT_EQ(preferences.Text("LocP"), "Videos");
     preferences.Choose("LocP", "Desktop");
     EXPECT_EQ(preferences.Text("LocP"), "Desktop");
@@ -208,10 +208,10 @@ TEST_F(Panels, PreferencesHoldAtOnceButNotTheFolderDuringARun) {
     Command("pref");
     const WindowRef window = FindWindow("Preferences");
     const Form preferences(window);
-    EXPECT_EQ(window->GetContentBounds().height, 298);
+    EXPECT_EQ(window->GetContentBounds().height, 248);
     EXPECT_EQ(preferences.Text("LocP"), "Media library");
     preferences.Choose("LocP", "Beside each film");
-    ServeUntil([&] { return window->GetContentBounds().height == 262 && !preferences["PSPi"].IsVisible(); });
+    ServeUntil([&] { return window->GetContentBounds().height == 212 && !preferences["PSPi"].IsVisible(); });
     preferences.Click("CiaE");
 
     Main().Click("Star");

@@ -58,6 +58,7 @@ int FindShownItem() {
 
 KavelPreferencesWindow::KavelPreferencesWindow() {
     Create("Preferences", "Preferences");
+    if (BuildUpdateFeedURL(0).empty()) LeaveOutUpdates();
     fullHeight_ = GetStructureBounds().height;
     collapsedHeight_ = fullHeight_ - (Find(ids::kFolderPath).GetFrame().GetBottom() -
                                       Find(ids::kDestinationPopup).GetFrame().GetBottom());
@@ -77,6 +78,14 @@ KavelPreferencesWindow::KavelPreferencesWindow() {
     Find(ids::kPreviewsBox).SetValue(GetShowPreviewsDuringEncoding());
     Find(ids::kClearListBox).SetValue(GetClearItemListAfterEncoding());
     Find(ids::kKeepIncompleteBox).SetValue(GetKeepIncompleteFilesWhenEncodeIsCanceled());
+}
+
+void KavelPreferencesWindow::LeaveOutUpdates() {
+    const CHIView row = Find(ids::kUpdatesRow);
+    const double height = row.GetFrame().height;
+    row.Hide();
+    SetHeight(GetStructureBounds().height - height, false);
+    Find(ids::kOptions)->MoveBy(0, height);
 }
 
 bool KavelPreferencesWindow::ProcessCommand(const HICommand& command, TCarbonEvent&) {

@@ -12,6 +12,8 @@ public:
     bool ProcessCommand(const HICommand& command, TCarbonEvent&) override;
 
 private:
+    /// While no server is named that knows of them.
+    void LeaveOutUpdates();
     void DestinationChanged();
     void ChooseCustomFolder();
     void UpdateDestinationUI();

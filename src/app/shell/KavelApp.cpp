@@ -103,6 +103,7 @@ void KavelApp::Initialize() {
     av::RegisterAC3DecoderComponent();
     SetExportComponentVerbose(false);
     ReadDecoderChoicesFromComponent();
+    HideCommandsWithoutServer();
     InstallPlayerMenus();
     InstallRecentItemsMenu();
     devices_ = StartUSBDeviceNotifications();

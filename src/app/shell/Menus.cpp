@@ -1,5 +1,7 @@
 #include "app/shell/Menus.h"
 
+#include "app/services/SupportLinks.h"
+#include "app/services/Updater.h"
 #include "app/shell/TApplicationPlus.h"
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
@@ -57,6 +59,16 @@ void InstallPlayerMenus() {
                    kEditMenuPosition);
     bar.InsertItem({.text = GetText(texts::kSubtitlesMenu).GetUTF8CString(), .submenu = subtitles},
                    kEditMenuPosition);
+}
+
+void HideCommandsWithoutServer() {
+    const auto hide = [](OSType command) {
+        platform::GetMenuBar().ChangeCommand(command, [](MenuItem& item) { item.isHidden = true; });
+    };
+    if (BuildUpdateFeedURL(0).empty()) hide(kCommandCheckForUpdates);
+    if (!BuildSupportLink("").empty()) return;
+    hide(kCommandOpenSupport);
+    hide(kCommandOpenHomepage);
 }
 
 void InstallRecentItemsMenu() {

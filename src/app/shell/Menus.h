@@ -10,6 +10,9 @@ constexpr OSType kCommandAddFromCamera = FourCC("AvcI"), kCommandOpenRecent = Fo
 /// With disabled items; the preview fills and enables them.
 void InstallPlayerMenus();
 
+/// Of what needs a server only that is shown whose address the preferences name.
+void HideCommandsWithoutServer();
+
 // The sources that were added last. Unless the person's preferences ask for the menu, none of these does
 // anything.
 void InstallRecentItemsMenu();

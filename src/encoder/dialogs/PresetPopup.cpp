@@ -1,5 +1,7 @@
 #include "encoder/dialogs/PresetPopup.h"
 
+#include "Lib/YouTube/YouTubeService.h"
+#include "core/AppPreferences.h"
 #include "core/Texts.h"
 #include "encoder/presets/PresetStore.h"
 #include "encoder/presets/Presets.h"
@@ -8,8 +10,8 @@ namespace {
 
 constexpr platform::Key<int32_t> kPresetCode{FourCC("Pset")};
 
-void AppendItem(const CHIView& popup, const TCFString& text, int32_t code) {
-    platform::MenuItem item{.text = text.GetUTF8CString()};
+void AppendItem(const CHIView& popup, const TCFString& text, int32_t code, bool isHidden = false) {
+    platform::MenuItem item{.text = text.GetUTF8CString(), .isHidden = isHidden};
     item.data.Set(kPresetCode, code);
     popup.GetMenuRef().AppendItem(std::move(item));
 }
@@ -17,7 +19,9 @@ void AppendItem(const CHIView& popup, const TCFString& text, int32_t code) {
 }  // namespace
 
 void AppendPresetItems(const CHIView& popup, const std::vector<KavelSettings>& presets) {
-    for (const KavelSettings& preset : presets) AppendItem(popup, preset.name, preset.code);
+    const bool hasVideoService = !GetAppPreferenceText(kYouTubeUploadHostKey).empty();
+    for (const KavelSettings& preset : presets)
+        AppendItem(popup, preset.name, preset.code, IsVideoSharingPreset(preset) && !hasVideoService);
 }
 
 void FillPresetPopup(const CHIView& popup, bool withCustomItem) {

@@ -4,7 +4,7 @@
 #include "contract/KavelEncoder.h"
 #include "ui/core/CHIView.h"
 
-/// One item for each, in their order.
+/// One item for each, in their order. Those for the video service are hidden while no server of it is named.
 void AppendPresetItems(const CHIView& popup, const std::vector<KavelSettings>& presets);
 /// The built-in presets, the person's own, and if wanted the item that opens the custom dialog.
 void FillPresetPopup(const CHIView& popup, bool withCustomItem);

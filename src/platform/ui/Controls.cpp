@@ -266,7 +266,7 @@ void PopupButton::Step(int direction) {
     for (int number = GetValue() + direction; number >= 1 && number <= menu_->CountItems();
          number += direction) {
         const MenuItem& item = menu_->GetItem(number);
-        if (item.isEnabled && !item.isSeparator && !item.submenu)
+        if (item.isEnabled && !item.isHidden && !item.isSeparator && !item.submenu)
             return Choose({.commandID = item.commandID, .menu = menu_.get(), .menuItem = number});
     }
 }

@@ -20,6 +20,7 @@ struct MenuItem {
     Code commandID = 0;
     Shortcut shortcut = {};
     bool isEnabled = true, isChecked = false, isSeparator = false;
+    bool isHidden = false;  // the others keep their numbers
     Image icon = {};
     Ref<Menu> submenu = {};
     Parameters data = {};

@@ -120,6 +120,7 @@ private:
         QPainter painter(this);
         painter.setClipRect(GetItemsArea());
         for (QAction* action : actions()) {
+            if (!action->isVisible()) continue;
             const Color color = GetThemeColor(
                 action->isEnabled() ? ThemeColor::kSecondText : ThemeColor::kDisabledText, appearance_);
             const QRect item = actionGeometry(action).adjusted(0, 0, -kMenuItemInset, 0);
@@ -176,6 +177,7 @@ private:
         action.setShortcutVisibleInContextMenu(true);
         action.setSeparator(item.isSeparator);
         action.setEnabled(item.isEnabled);
+        action.setVisible(!item.isHidden);
         if (item.isChecked) {
             Mark(action);
         } else {
