@@ -124,6 +124,11 @@ TEST_F(PreviewTest, ACutThatIsTakenBackIsNoChangeToAskAbout) {
     EXPECT_FALSE(item.AreMarkersEdited());
 }
 
+TEST_F(PreviewTest, APausedRecordingWakesHardlyAnybody) {
+    Add("a.ts", kBroadcast);
+    user::Do({Open(), Sees(48), user::Await([] { return CountWakeups(1) < 150; }), user::Key(kKeyEscape)});
+}
+
 TEST_F(PreviewTest, StepsGoBackAndPlayingBeginsAnewAtTheEnd) {
     for (const auto& [name, coding, steps] :
          {std::tuple("a.mp4", kMovie, std::array{50, 49, 48}), {"a.ts", kBroadcast, {48, 39, 30}}}) {

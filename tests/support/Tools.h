@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -113,6 +114,18 @@ inline std::vector<std::string> FrameHashes(const std::string& path, const std::
     for (std::string line; std::getline(lines, line);)
         if (!line.starts_with("#")) hashes.push_back(line.substr(line.rfind(' ') + 1));
     return hashes;
+}
+
+/// How often threads of this process go to sleep within that time.
+inline int64_t CountWakeups(double seconds) {
+    const auto count = [] {
+        rusage usage = {};
+        getrusage(RUSAGE_SELF, &usage);
+        return int64_t(usage.ru_nvcsw);
+    };
+    const int64_t before = count();
+    usleep(useconds_t(seconds * 1e6));
+    return count() - before;
 }
 
 inline std::vector<uint8_t> ReadWholeFile(const std::string& path) {

@@ -51,7 +51,7 @@ DisplayWatcher::~DisplayWatcher() {
     ReleaseOnMainThread(std::move(connection_));
 }
 
-DisplayLink::DisplayLink(double refreshRate, std::function<void(Time)> tick)
+DisplayLink::DisplayLink(double refreshRate, Tick tick)
     : thread_([refreshRate, tick = std::move(tick)](std::stop_token stop) {
           using Clock = std::chrono::steady_clock;
           SetThreadName("display link");
@@ -62,7 +62,7 @@ DisplayLink::DisplayLink(double refreshRate, std::function<void(Time)> tick)
           for (Time next = Clock::now(); !stop.stop_requested();
                pause.wait_until(lock, stop, next, [] { return false; })) {
               next += period * (1 + (Clock::now() - next) / period);
-              tick(next);
+              tick(next, stop);
           }
       }) {}
 

@@ -31,12 +31,13 @@ private:
 };
 
 /// Calls a function once for each refresh, with the time of the next one. Ticks that are missed are left out.
-/// Destruction waits for a call in progress.
+/// Destruction asks a call in progress to stop, and waits for it.
 class DisplayLink {
 public:
     using Time = std::chrono::steady_clock::time_point;
+    using Tick = std::function<void(Time nextRefresh, const std::stop_token& stop)>;
     /// An unknown rate of 0 is taken as 60 Hz.
-    DisplayLink(double refreshRate, std::function<void(Time nextRefresh)> tick);
+    DisplayLink(double refreshRate, Tick tick);
 
 private:
     std::jthread thread_;

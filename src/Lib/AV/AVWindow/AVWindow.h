@@ -128,7 +128,7 @@ private:
 
     // AVWindowRedraw.cpp
     void SetUpDisplayLink(const AVDeviceList& displays);
-    void DisplayLinkFired(platform::DisplayLink::Time nextRefresh);
+    void DisplayLinkFired(platform::DisplayLink::Time nextRefresh, const std::stop_token& stop);
     void WaitForAccesses(WindowLock& lock);
     void DisplayIfNeeded(int32_t flags, WindowLock* releasedForSwap = nullptr);
     bool DrawFrame(AVGLContext& context, bool isClear);
@@ -151,6 +151,7 @@ private:
     int32_t suspensions_ = 0;
     bool hasDisplayLink_ = false;
     bool hasMissedRefresh_ = false;  // because of an access, whose end draws the frame instead
+    int refreshesWithoutFrame_ = 0;
     double frameDuration_ = 0;
     std::vector<std::weak_ptr<AVView>> animatingViews_;
     bool isAnimationScheduled_ = false;

@@ -16,6 +16,9 @@ namespace {
 
 using Redraw = AVWindowState::Redraw;
 constexpr double kAnimationInterval = 0.02;
+// A paused movie asks for no frames.
+constexpr int kRefreshesBeforeNap = 60;
+constexpr std::chrono::milliseconds kLongestNap(100);
 
 }  // namespace
 
@@ -83,8 +86,8 @@ void AVWindow::SetUpDisplayLink(const AVDeviceList& displays) {
     displayLink_ = nullptr;  // outside the lock, which its thread may be waiting for
     if (HasGLContext()) {
         const double rate = displays.empty() ? 0 : platform::GetRefreshRate(displays.front().GetDisplayID());
-        displayLink_ = std::make_unique<platform::DisplayLink>(rate, [this](auto nextRefresh) {
-            CatchAndReport("display link", [&] { DisplayLinkFired(nextRefresh); });
+        displayLink_ = std::make_unique<platform::DisplayLink>(rate, [this](auto nextRefresh, auto& stop) {
+            CatchAndReport("display link", [&] { DisplayLinkFired(nextRefresh, stop); });
         });
     }
     const WindowLock lock = Lock();
@@ -93,10 +96,14 @@ void AVWindow::SetUpDisplayLink(const AVDeviceList& displays) {
 
 // The ticks have the display's rate but not its phase, so nothing is gained by holding a video frame back for
 // the next one: each tick draws the first frame that comes before the next.
-void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh) {
+void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh, const std::stop_token& stop) {
     constexpr auto kMargin = std::chrono::milliseconds(1);
     WindowLock lock = Lock();
-    if (state_->redraw == Redraw::kNone && frameDuration_ <= 0) return;
+    if (frameDuration_ <= 0 || refreshesWithoutFrame_ > kRefreshesBeforeNap) {
+        // A request that comes just before the nap may be missed.
+        const auto isWanted = [&] { return state_->redraw != Redraw::kNone; };
+        if (!isWanted()) return void(state_->changed.wait_for(lock, stop, kLongestNap, isWanted));
+    }
     const auto isReady = [&] { return state_->redraw != Redraw::kNone && accesses_.empty(); };
     // A video frame that is left over from the tick before doesn't use this one up. At the display's own rate
     // all frames would stay a tick behind, where the least jitter lets one replace the other unseen.
@@ -105,7 +112,9 @@ void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh) {
         DisplayIfNeeded(0, &lock);
         if (!lock) lock.lock();
     }
-    if (state_->changed.wait_until(lock, nextRefresh - kMargin, isReady))
+    const bool hasFrame = state_->changed.wait_until(lock, nextRefresh - kMargin, isReady);
+    refreshesWithoutFrame_ = hasFrame ? 0 : refreshesWithoutFrame_ + 1;
+    if (hasFrame)
         DisplayIfNeeded(0, &lock);
     else
         hasMissedRefresh_ = state_->redraw != Redraw::kNone;

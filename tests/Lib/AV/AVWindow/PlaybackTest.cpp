@@ -85,6 +85,13 @@ TEST_F(Playback, EveryFrameReachesTheScreenWhileTheMainThreadIsBlocked) {
     }
 }
 
+TEST_F(Playback, AStandingPictureWakesHardlyAnybody) {
+    chain.clock->Stop();
+    chain.Push(clip);
+    ASSERT_TRUE(ServeUntil([&] { return ReadScreen() == 1; }));
+    EXPECT_TRUE(WaitUntil([] { return CountWakeups(1) < 60; }));
+}
+
 TEST_F(Playback, TheLastPictureOutlivesASeekAndAResize) {
     chain.Play(clip);
     ASSERT_TRUE(ServeUntil([&] { return ReadScreen() == 25; }));

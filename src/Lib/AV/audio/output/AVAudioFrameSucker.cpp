@@ -3,6 +3,13 @@
 #include "core/Errors.h"
 
 namespace av {
+namespace {
+
+constexpr std::chrono::milliseconds kInterval(5);
+// A paused movie has no frames for anybody. When it plays on, this is less than its clock may be off.
+constexpr std::chrono::milliseconds kPausedInterval(25);
+
+}  // namespace
 
 AVAudioFrameSucker::AVAudioFrameSucker(AVAudioProvider& provider, TCounted<AVSynchronizer> synchronizer,
                                        AVThreadGroup* group)
@@ -23,8 +30,9 @@ void AVAudioFrameSucker::Run() {
     while (!isStopped_) {
         CatchAndReport("audio without a device", [this] { ConsumeDueFrames(); });
         hasRun_ = true;
+        const bool isPaused = synchronizer_ && synchronizer_->IsStopped();
         std::unique_lock lock(mutex_);
-        stopped_.wait_for(lock, std::chrono::milliseconds(5), [this] { return bool(isStopped_); });
+        stopped_.wait_for(lock, isPaused ? kPausedInterval : kInterval, [this] { return bool(isStopped_); });
     }
     if (synchronizer_) synchronizer_->SetVideoResyncDisabled(true);
 }
