@@ -104,6 +104,34 @@ TEST_F(TimeLineTest, ANewCutGrowsWithTheStepsOfThePlayhead) {
     EXPECT_FALSE(timeLine->GetSelectedRange());
 }
 
+TEST_F(TimeLineTest, ACutAtTheFilmsStartOrEndLeavesNothingThere) {
+    const struct {
+        int64_t opensAt;
+        bool isChosen;
+        int64_t start;
+    } cases[] = {{5, false, 0}, {5, true, 5}, {50, false, 50}};
+    for (const auto& test : cases) {
+        Open();
+        isPlaying = test.isChosen;
+        timeLine->SetTimes({.current = test.opensAt * kFrame, .end = 1000 * kFrame, .scale = 90000});
+        isPlaying = false;
+        timeLine->AddCutRangeAtPlayhead();
+        EXPECT_EQ(GetCuts(), (Ranges{{test.start, test.start}}));
+    }
+
+    const struct {
+        int64_t playhead;
+        double from, to;
+        Ranges expected;
+    } drags[] = {{1, 96, -4, {{0, 200}}}, {999, 204, 1003, {{100, 1000}}}};
+    for (const auto& drag : drags) {
+        Open({{100, 200}});
+        timeLine->MovePlayhead(drag.playhead * kFrame);
+        user::Drag(View(), At(drag.from), At(drag.to));
+        EXPECT_EQ(GetCuts(), drag.expected);
+    }
+}
+
 TEST_F(TimeLineTest, EveryCutCanBeReachedAndLeftWithoutTheMouse) {
     Open({{0, 10}, {100, 200}, {200, 300}, {400, 400}});
     const auto walk = [&](bool forward, size_t steps) {

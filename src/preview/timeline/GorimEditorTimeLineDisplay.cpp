@@ -56,6 +56,7 @@ int64_t GorimEditorTimeLineDisplay::Snap(int64_t position) const {
 
 void GorimEditorTimeLineDisplay::SetTimes(const PlayerTimes& times) {
     if (isDragging_) return;  // the player may lag behind the mouse
+    isPlaceChosen_ = isPlaceChosen_ || client_->IsPlaying();
     const auto shown = [this] {
         const int64_t frame = position_ / std::max(times_.frameDuration, 1);
         return std::tuple(times_.start, times_.end, times_.frameDuration, times_.frameNumber, frame);
@@ -70,6 +71,7 @@ void GorimEditorTimeLineDisplay::SetTimes(const PlayerTimes& times) {
 void GorimEditorTimeLineDisplay::SeekTo(int64_t position) {
     position = std::clamp<int64_t>(position, 0, duration_);
     if (position == position_) return;
+    isPlaceChosen_ = true;
     position_ = position;
     times_.current = ToPlayerTime(position);
     times_.frameNumber = -1;
@@ -166,7 +168,15 @@ void GorimEditorTimeLineDisplay::NormalizeCutRanges() {
     RangesChanged();
 }
 
+/// Nobody has chosen where a film opens, and a long time line doesn't tell that place from the start.
+bool GorimEditorTimeLineDisplay::SeemsAtStart() const {
+    const bool isFirst = ranges_.GetCount() == 0 || ranges_.GetAt(0)->start > position_;
+    return !isPlaceChosen_ && isFirst &&
+           GetRangeRects({position_, position_}).beginHandle.x < GetTrackRect().x;
+}
+
 void GorimEditorTimeLineDisplay::AddCutRangeAtPlayhead() {
+    if (SeemsAtStart() && !isDragging_) SeekTo(0);
     // One may begin just before another, but not inside.
     const int64_t position = ranges_.FindContaining(position_) < 0 ? position_ : position_ - 1;
     if (isDragging_ || position < 0 || ranges_.FindContaining(position) >= 0) return platform::Beep();
@@ -257,8 +267,10 @@ void GorimEditorTimeLineDisplay::TrackRangeEdge(int32_t index, Edge edge, HIPoin
     MoveEdge(index, edge, range.*edge);
     FollowMouse([&](double mouseX) {
         const double x = mouseX - offset;
+        const int64_t time = XToTime(x);
+        const bool isWithinFilm = time > 0 && time < duration_;  // its ends count for more
         const bool isAtOrigin = dragOrigin_ && std::abs(x - TimeToX(*dragOrigin_)) < 2;
-        MoveEdge(index, edge, isAtOrigin ? *dragOrigin_ : XToTime(x));
+        MoveEdge(index, edge, isAtOrigin && isWithinFilm ? *dragOrigin_ : time);
     });
     dragOrigin_.reset();
     Invalidate();

@@ -71,6 +71,7 @@ private:
     /// The selected one first.
     std::vector<int32_t> GetRangesFromFront() const;
     void SelectRange(int32_t index);
+    bool SeemsAtStart() const;
     void NormalizeCutRanges();
     void RangesChanged();
 
@@ -78,6 +79,7 @@ private:
     const MPEGStreamInfo* index_ = nullptr;
     PlayerTimes times_;
     int64_t duration_ = 0, position_ = 0;
+    bool isPlaceChosen_ = false;         // the playhead's, by the person
     std::optional<int64_t> dragOrigin_;  // where the playhead stays drawn while an edge is dragged
     bool isDragging_ = false;
     GorimMarkers ranges_;
