@@ -108,6 +108,7 @@ constexpr TextID kFolderMissed{4040, 63};
 constexpr TextID kStopping{4040, 64};
 constexpr TextID kWaitingForKeyring{4040, 65};
 constexpr TextID kWaitingForDisk{4040, 66};
+constexpr TextID kWaitingForDiskWith{4040, 67};
 constexpr TextID kDiskSilent{4040, 84};
 constexpr TextID kFolderSilent{4040, 85};
 constexpr TextID kClipCount{4000, 116};

@@ -44,7 +44,7 @@ struct Client : ConversionRunClient {
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         if (status == noErr) outputs.push_back(output.GetNameBytes());
     }
-    void WaitingForDisk() override { whileWaiting(); }
+    void WaitingForDisk(const TCFString&) override { whileWaiting(); }
     void RunEnded(OSStatus status, const std::vector<bool>& areDone) override {
         ended = status, areRowsDone = areDone, ++runEnds;
     }
@@ -400,30 +400,40 @@ TEST_F(ConversionRunTest, ADiskWithoutAnyRoomCostsOnlyWhatGoesThere) {
 
 TEST_F(ConversionRunTest, ADiskThatDoesNotAnswerHoldsNeitherTheOtherFilmsNorAStop) {
     std::optional<StalledDisk> disk(std::in_place, folder / "b.mp4", false);
-    world.diskPatience = 0.2;
+    world.diskPatience = world.lastDiskPatience = 0.2;
     ConversionRun run(rows, client, world);
     Run(run);
     EXPECT_THAT(client.messages, ElementsAre(testing::HasSubstr("“b” could not be converted")));
     EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, true));
 
-    world.diskPatience = 1e9;
+    world.lastDiskPatience = 1e9;
     ConversionRun endless(rows, client, world);
     client.whileWaiting = [&] { endless.StopEncoding(false); };
     Run(endless);
     EXPECT_EQ(*client.ended, kErrCancelled);
-    disk.reset();
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, true));
+
+    client.whileWaiting = [&] { disk.reset(); };
+    ConversionRun patient(rows, client, world);
+    Run(patient);
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, true));
     LXThread::WaitForAll();
 }
 
-TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAlone) {
-    for (const bool isSource : {true, false}) {
+TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAloneUnlessItComesBack) {
+    const struct {
+        bool isSource, comesBack;
+    } cases[] = {{true, true}, {true, false}, {false, true}, {false, false}};
+    for (const auto& [isSource, comesBack] : cases) {
         std::optional<StalledDisk> disk;
         int count = 0;
-        world.diskPatience = 0.2;
+        world.diskPatience = world.lastDiskPatience = 0.2;
         ConversionWorld dying = world;
-        dying.startJob = [&](KavelEncoderJob job) {
-            if (++count != 2) return world.startJob(std::move(job));
-            const std::string file = isSource ? folder / "b.mp4" : job.output.GetPOSIXPath();
+        dying.startJob = [&, isOfSource = isSource, dyingJob = comesBack ? 2 : 3](KavelEncoderJob job) {
+            disk.reset();
+            if (++count != dyingJob) return world.startJob(std::move(job));
+            const std::string file =
+                isOfSource ? job.sources[0].source.GetPOSIXPath() : job.output.GetPOSIXPath();
             disk.emplace(file, false);
             const BackgroundTask<bool> held("held", [job, file](const IsCancelled&) {
                 platform::FileInfo info;
@@ -436,10 +446,12 @@ TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAlone) {
         };
         ConversionRun run(rows, client, dying);
         Run(run);
-        EXPECT_THAT(client.messages, ElementsAre(AllOf(testing::HasSubstr("“b” could not be converted"),
-                                                       testing::HasSubstr(isSource ? "Its disk doesn’t answer"
-                                                                                   : folder / "out doesn"))));
-        EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, true));
+        EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, comesBack));
+        EXPECT_EQ(client.messages.size(), comesBack ? 0u : 1u);
+        EXPECT_THAT(client.messages,
+                    testing::Each(AllOf(
+                        testing::HasSubstr("“c” could not be converted"),
+                        testing::HasSubstr(isSource ? "Its disk doesn’t answer" : folder / "out doesn"))));
         disk.reset();
         LXThread::WaitForAll();  // the thread that was left behind finds all that it needs
     }

@@ -129,8 +129,8 @@ private:
     // MainWindowRun.cpp
     void EnterRunLayout();
     void LeaveRunLayout();
-    void ShowWait(const TextID& reason);
-    void DescribeJob(size_t index);
+    void ShowWait(const TCFString& reason);
+    void DescribeJob();
     TKavelTableCell* RevealCell(size_t index);
     void PointAtRow(int row);
     bool ShowsAlerts() const { return showsErrorDialogs_ && !isQuitting_; }
@@ -139,7 +139,7 @@ private:
     void ShowReports();
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override;
     bool MayUnlockKeyring() override;
-    void WaitingForDisk() override;
+    void WaitingForDisk(const TCFString& name) override;
     void JobStarted(size_t index, const TFSSpec&) override;
     void ProgressChanged(const ConversionProgress& progress) override;
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override;

@@ -132,22 +132,22 @@ TKavelTableCell* KavelMainWindow::RevealCell(size_t index) {
     return table_->GetCell(int(index) + 1);
 }
 
-void KavelMainWindow::DescribeJob(size_t index) {
+void KavelMainWindow::DescribeJob() {
     isWaitingForDisk_ = false;
     if (run_->IsStopping()) return;
     Find(ids::kRunDescription)
-        .SetText(DescribeRun(IsJoinMode() ? 0 : GetItemCount() - int(index) - 1, table_->GetTotalDuration()));
+        .SetText(DescribeRun(int(run_->CountWaitingRows()), table_->GetTotalDuration()));
 }
 
 void KavelMainWindow::JobStarted(size_t index, const TFSSpec&) {
-    DescribeJob(index);
+    DescribeJob();
     EnterRunLayout();
     table_->RefreshRows();
     if (TKavelTableCell* const cell = RevealCell(index)) cell->SetProgress(0, true);
 }
 
 void KavelMainWindow::ProgressChanged(const ConversionProgress& progress) {
-    if (isWaitingForDisk_) DescribeJob(progress.row);
+    if (isWaitingForDisk_) DescribeJob();
     if (TKavelTableCell* const cell = RevealCell(progress.row)) {
         cell->SetProgress(int(std::lround(progress.done * 100)), progress.done <= 0);
         cell->SetDescription(FormatDuration(progress.secondsDone, true));
@@ -228,20 +228,21 @@ bool KavelMainWindow::AskWhetherToGoOn(const TCFString& message, const TCFString
 }
 
 /// With the button that ends the wait.
-void KavelMainWindow::ShowWait(const TextID& reason) {
+void KavelMainWindow::ShowWait(const TCFString& reason) {
     EnterRunLayout();
-    if (!run_->IsStopping()) Find(ids::kRunDescription).SetText(GetText(reason));
+    if (!run_->IsStopping()) Find(ids::kRunDescription).SetText(reason);
 }
 
 bool KavelMainWindow::MayUnlockKeyring() {
     if (!isRunByPerson_ || !ShowsAlerts()) return false;
-    ShowWait(texts::kWaitingForKeyring);
+    ShowWait(GetText(texts::kWaitingForKeyring));
     return true;
 }
 
-void KavelMainWindow::WaitingForDisk() {
+void KavelMainWindow::WaitingForDisk(const TCFString& name) {
     isWaitingForDisk_ = true;
-    ShowWait(texts::kWaitingForDisk);
+    ShowWait(GetText(texts::kWaitingForDiskWith, name));
+    odometers_->ShowPause();
 }
 
 void KavelMainWindow::RunEnded(OSStatus status, const std::vector<bool>& areRowsDone) {

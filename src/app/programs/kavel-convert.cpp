@@ -378,7 +378,9 @@ public:
         ClearLine();
         PrintAbout(report.file, Compose(report.text));
     }
-    void WaitingForDisk() override { ShowLine(GetText(texts::kWaitingForDisk), {}); }
+    void WaitingForDisk(const TCFString& name) override {
+        ShowLine(GetText(texts::kWaitingForDiskWith, name), {});
+    }
     void ProgressChanged(const ConversionProgress& progress) override {
         TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));
         if (progress.framesPerSecond > 0) figures += "  " + CopyFrameRateLabel(progress.framesPerSecond);

@@ -139,7 +139,8 @@ void StartOnThread(KavelEncoderJob job) {
 
 /// Tells all that the main thread will want to know, which doesn't wait for a slow disk.
 DiskLook::DiskLook(double patience, std::vector<TFSSpec> files,
-                   std::function<OutputPreferences()> getPreferences) {
+                   std::function<OutputPreferences()> getPreferences)
+    : patience_(patience) {
     constexpr double kShortest = 1, kLongest = 3600;
     const auto wait = std::chrono::duration_cast<platform::PatientThread::Patience>(
         std::chrono::duration<double>(std::clamp(patience, kShortest, kLongest)));
@@ -232,7 +233,8 @@ double ConversionRun::SumDurations(size_t from, size_t to) const {
 
 void ConversionRun::StartEncoding() {
     if (IsConverting()) return;
-    nextRow_ = firstJobRow_ = 0;
+    nextRow_ = 0;
+    silentRows_.clear();
     areRowsDone_.assign(rows_.size(), false);
     missedFolder_ = {};
     fullVolumes_.clear();
@@ -240,7 +242,6 @@ void ConversionRun::StartEncoding() {
     cancelRequested_ = keepPartialOutput_ = false;
     earlierJobsTime_ = earlierJobsDone_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
-    diskPatience_ = world_.diskPatience;
     outputLook_.reset();
     state_ = State::kBeginning;  // whoever called waits for no answer of the person's
     const TCFString program = GetApplicationName();
@@ -286,7 +287,7 @@ bool ConversionRun::LookForFolders() {
     std::vector<TFSSpec> folders;
     for (const JobItem& each : ListItems(0, rows_.size())) folders.push_back(each.item->GetOutputSpec());
     const OSStatus status = CatchStatus("looking for folders", [&] {
-        outputLook_.emplace(diskPatience_, std::move(folders), world_.getOutputPreferences);
+        outputLook_.emplace(world_.diskPatience, std::move(folders), world_.getOutputPreferences);
         outputLook_->WaitUntil(std::chrono::steady_clock::now() + kUsualLook);
     });
     return status == noErr;
@@ -305,13 +306,19 @@ std::vector<PlannedResult> ConversionRun::PlanResults() {
 }
 
 void ConversionRun::StartNextJob() {
-    firstJobRow_ = nextRow_;
-    if (nextRow_ >= rows_.size() || cancelRequested_) return EndRun();
-    nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
+    if (CountWaitingRows() == 0 || cancelRequested_) return EndRun();
+    if (nextRow_ < rows_.size()) {
+        firstJobRow_ = nextRow_;
+        endJobRow_ = nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
+    } else {
+        firstJobRow_ = silentRows_.front();
+        endJobRow_ = firstJobRow_ + 1;
+        silentRows_.erase(silentRows_.begin());
+    }
     jobOutput_ = {};
     report_ = {};
     areRowsDone_.resize(rows_.size());  // more may have come
-    jobItems_ = ListItems(firstJobRow_, nextRow_);
+    jobItems_ = ListItems(firstJobRow_, endJobRow_);
     if (jobItems_.empty()) return;
     if (const OSStatus status = CatchStatus("starting a job", [&] { LookForDisks(); }))
         return ReportFailure(status);
@@ -321,51 +328,49 @@ void ConversionRun::StartNextJob() {
 void ConversionRun::LookForDisks() {
     std::vector<TFSSpec> sources;
     for (const JobItem& each : jobItems_) sources.push_back(each.item->GetSourceSpec());
-    sourceLook_.emplace(diskPatience_, std::move(sources));
+    sourceLook_.emplace(GetDiskPatience(), std::move(sources));
     if (const TFSSpec& own = jobItems_[0].item->GetOutputSpec(); own.IsValid())
-        outputLook_.emplace(diskPatience_, std::vector{own});
+        outputLook_.emplace(GetDiskPatience(), std::vector{own});
     else
-        outputLook_.emplace(diskPatience_, std::vector<TFSSpec>(), world_.getOutputPreferences);
+        outputLook_.emplace(world_.diskPatience, std::vector<TFSSpec>(), world_.getOutputPreferences);
     state_ = State::kWaitingForDisks;
     const auto moment = std::chrono::steady_clock::now() + kUsualLook;
     for (const auto& look : {&sourceLook_, &outputLook_}) (*look)->WaitUntil(moment);
 }
 
-/// The run passes over films whose disk doesn't answer, or that of their own folder. Without the folder for
-/// all results they go where they do when it is missing.
+/// Without the folder for all results they go where they do when it is missing.
 void ConversionRun::WaitForDisks() {
     if (cancelRequested_) return EndRun();
     const KavelAsset& first = *jobItems_[0].item;
     const TFSSpec& folder = first.GetOutputSpec();
-    const double sourceWait = sourceLook_->GetHeldSeconds(), outputWait = outputLook_->GetHeldSeconds();
-    const bool isSourceDead = sourceWait > diskPatience_ || sourceLook_->HasMetSilence(),
-               isOutputDead = outputWait > diskPatience_ || outputLook_->HasMetSilence();
-    if (isSourceDead || (isOutputDead && folder.IsValid())) {
+    const bool isSourceSilent = sourceLook_->HasMetSilence(), isOutputSilent = outputLook_->HasMetSilence();
+    if (isSourceSilent || (isOutputSilent && folder.IsValid())) {
         state_ = State::kBetweenJobs;
-        ReportDeadDisk(first, isSourceDead ? std::string() : folder.GetPOSIXPath());
-    } else if (sourceLook_->IsDone() && (outputLook_->IsDone() || isOutputDead)) {
+        MeetSilence(first, isSourceSilent ? std::string() : folder.GetPOSIXPath());
+    } else if (sourceLook_->IsDone() && (outputLook_->IsDone() || isOutputSilent)) {
         state_ = State::kBetweenJobs;
-        if (isOutputDead) LosePatience();
         if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); }))
             ReportFailure(status);
     } else {
-        TellOfDisks(std::max(sourceWait, outputWait));
+        TellOfDisk((sourceLook_->IsDone() ? outputLook_ : sourceLook_)->GetHeld());
     }
 }
 
-void ConversionRun::TellOfDisks(double heldSeconds) {
-    constexpr double kUsual = 0.5;
-    if (heldSeconds > kUsual) client_.WaitingForDisk();
+bool ConversionRun::TellOfDisk(const platform::FileCalls::Held& held, double usualSeconds) {
+    if (held.seconds <= usualSeconds) return false;
+    client_.WaitingForDisk(TCFString::FromDamagedUTF8(std::filesystem::path(held.path).filename().native()));
+    return true;
 }
 
-void ConversionRun::LosePatience() {
-    constexpr double kPatienceForNeighbours = 15;  // hundreds may lie on the same disk, or go there
-    diskPatience_ = std::min(diskPatience_, kPatienceForNeighbours);
+/// Others go first. Behind them there is time for a server to start anew.
+double ConversionRun::GetDiskPatience() const {
+    return nextRow_ < rows_.size() ? world_.diskPatience : world_.lastDiskPatience;
 }
 
-/// Of the film, or of the folder for its result.
-void ConversionRun::ReportDeadDisk(const KavelAsset& item, const std::string& folder) {
-    LosePatience();
+/// Of the film's disk, or of that with the folder for its result. The film is tried again when all others
+/// have had their turn.
+void ConversionRun::MeetSilence(const KavelAsset& item, const std::string& folder) {
+    if (nextRow_ < rows_.size() && !cancelRequested_) return silentRows_.push_back(firstJobRow_);
     ConversionErrorText text = DescribeConversionError(kErrNoSuchVolume, item.GetDisplayName());
     if (!folder.empty()) text.explanation = GetText(texts::kFolderSilent, TCFString::FromDamagedUTF8(folder));
     ReportFailure(item, kErrNoSuchVolume, text);
@@ -389,7 +394,7 @@ bool ConversionRun::SendEarlierResult() {
 }
 
 void ConversionRun::PrepareJob() {
-    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->RefreshSourceLocations();
+    for (size_t row = firstJobRow_; row < endJobRow_; ++row) rows_[row]->RefreshSourceLocations();
     if (SendEarlierResult() || !CheckSources()) return;
     KeepSources();
     const KavelAsset& first = *jobItems_[0].item;
@@ -411,7 +416,7 @@ void ConversionRun::PrepareJob() {
 /// Rows come and go while the run goes on. Those that wait are in danger only when something is replaced.
 void ConversionRun::KeepSources() {
     const bool keepsAll = jobItems_[0].item->ShouldReplaceOutput();
-    for (size_t row = keepsAll ? 0 : firstJobRow_; row < (keepsAll ? rows_.size() : nextRow_); ++row)
+    for (size_t row = keepsAll ? 0 : firstJobRow_; row < (keepsAll ? rows_.size() : endJobRow_); ++row)
         for (const auto& item : rows_[row]->GetAssets()) keptFiles.AddSources(*item);
 }
 
@@ -461,7 +466,7 @@ void ConversionRun::StartJob(bool replacesOutput) {
     job.previewProc = {PreviewCallback, job_.get()};
     job.owner = job_;
 
-    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(true);
+    for (size_t row = firstJobRow_; row < endJobRow_; ++row) rows_[row]->SetConverting(true);
     progress_ = {.row = firstJobRow_};
     speed_.Reset();
     jobBeginTime_ = world_.now();
@@ -508,12 +513,10 @@ void ConversionRun::Tick() {
                 state_ = State::kBetweenJobs;
             } else if (!outputLook_ && !LookForFolders()) {
                 Begin();  // each film's report will say why it fails
-            } else if (const double wait = outputLook_->GetHeldSeconds();
-                       outputLook_->IsDone() || wait > diskPatience_) {
-                if (wait > diskPatience_ || outputLook_->HasMetSilence()) LosePatience();
+            } else if (outputLook_->IsDone() || outputLook_->HasMetSilence()) {
                 Begin();
             } else {
-                TellOfDisks(wait);
+                TellOfDisk(outputLook_->GetHeld());
             }
             break;
         case State::kFetchingPasswords:
@@ -538,21 +541,20 @@ void ConversionRun::Tick() {
 void ConversionRun::WatchJob() {
     constexpr double kUsual = 3;  // a busy disk may take a second
     if (!job_->isRunning.load(std::memory_order_acquire)) return JobHasEnded();
-    const auto [seconds, path] = job_->calls->GetLongest();
+    const platform::FileCalls::Held held = job_->calls->GetLongest();
     const bool isWanted = !cancelRequested_ || keepPartialOutput_;
-    if (seconds > (isWanted ? world_.diskPatience : kPatienceAfterStop))
-        LeaveJob(path);
-    else if (seconds > kUsual)
-        client_.WaitingForDisk();
-    else
+    if (held.seconds > (isWanted ? GetDiskPatience() : kPatienceAfterStop))
+        LeaveJob(held.path);
+    else if (!TellOfDisk(held, kUsual))
         ShowProgress();
 }
 
 void ConversionRun::ShowProgress() {
     const double now = world_.now();
-    const double jobTotal = SumDurations(firstJobRow_, nextRow_), total = SumDurations(0, rows_.size());
+    const double jobTotal = SumDurations(firstJobRow_, endJobRow_), total = SumDurations(0, rows_.size());
     const double done = std::clamp(double(job_->fraction.load()), 0.0, 1.0);
-    const double runDone = SumDurations(0, firstJobRow_) + done * jobTotal;
+    double runDone = total - SumDurations(nextRow_, rows_.size()) - (1 - done) * jobTotal;
+    for (const size_t row : silentRows_) runDone -= SumDurations(row, row + 1);
     progress_.done = done;
     progress_.secondsDone = done * jobTotal;
     progress_.runDone = total > 0 ? std::min(1.0, runDone / total) : 0;
@@ -589,8 +591,8 @@ void ConversionRun::LeaveJob(const std::string& heldPath) {
     const bool isInFolder = held == jobItems_.end() && heldPath.starts_with(folder);
     EndJob(kErrNoSuchVolume);
     if (!cancelRequested_ || keepPartialOutput_)
-        ReportDeadDisk(held == jobItems_.end() ? *jobItems_[0].item : *held->item,
-                       isInFolder ? folder : std::string());
+        MeetSilence(held == jobItems_.end() ? *jobItems_[0].item : *held->item,
+                    isInFolder ? folder : std::string());
     if (cancelRequested_) EndRun();
 }
 
@@ -620,8 +622,9 @@ void ConversionRun::JobHasEnded() {
 void ConversionRun::EndJob(OSStatus status) {
     state_ = State::kBetweenJobs;
     earlierJobsTime_ += world_.now() - jobBeginTime_;
-    earlierJobsDone_ += (status == noErr ? 1 : job_->fraction.load()) * SumDurations(firstJobRow_, nextRow_);
-    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(false);
+    earlierJobsDone_ +=
+        (status == noErr ? 1 : job_->fraction.load()) * SumDurations(firstJobRow_, endJobRow_);
+    for (size_t row = firstJobRow_; row < endJobRow_; ++row) rows_[row]->SetConverting(false);
     cover_->Cancel();
     client_.JobEnded(firstJobRow_, jobOutput_, status);
 }
@@ -714,7 +717,7 @@ void ConversionRun::StartFollowUp() {
     uploadCalls_ = std::make_shared<platform::FileCalls>();
     {
         const platform::FileCalls::Scope scope(uploadCalls_);
-        followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
+        followUps_.Start(first, jobOutput_, CountWaitingRows() == 0);
     }
     state_ = State::kFollowingUp;
     WatchFollowUp();
@@ -730,7 +733,7 @@ void ConversionRun::WatchFollowUp() {
     state_ = State::kBetweenJobs;
     if (!progress.note.IsEmpty()) client_.Report({ConversionReport::kLoss, jobOutput_, {progress.note, {}}});
     const auto failure = followUps_.GetFailure();
-    for (size_t row = firstJobRow_; row < nextRow_ && !failure; ++row) areRowsDone_[row] = true;
+    for (size_t row = firstJobRow_; row < endJobRow_ && !failure; ++row) areRowsDone_[row] = true;
     if (!failure) return;
     unsentResults.emplace_back(GetAssets(jobItems_), jobOutput_);
     if (firstUploadFailure_ == noErr)

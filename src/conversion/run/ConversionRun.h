@@ -50,8 +50,8 @@ public:
 
     /// As soon as it is known; the run goes on with the next film.
     virtual void Report(const ConversionReport& report) = 0;
-    /// Again and again while it waits for one that doesn't answer.
-    virtual void WaitingForDisk() {}
+    /// Again and again while the disk with that file or folder doesn't answer.
+    virtual void WaitingForDisk(const TCFString& /*name*/) {}
     virtual void JobStarted(size_t /*row*/, const TFSSpec& /*output*/) {}
     virtual void ProgressChanged(const ConversionProgress&) {}
     /// With 0 the output is there, perhaps under another name than at the start; also after a stop that keeps
@@ -74,6 +74,7 @@ struct ConversionWorld {
     std::function<bool(const TFSSpec&)> hasFileSizeLimit = VolumeHasFileSizeLimit;
     std::function<void(KavelEncoderJob)> startJob;  // by default a thread of its own
     double diskPatience = 60;                       // seconds; a disk may have to wake up
+    double lastDiskPatience = 600;                  // when no other film waits; a server may have to start
 };
 
 /// Looks for files on a thread of its own, which a dead disk may hold for ever.
@@ -83,13 +84,16 @@ public:
     DiskLook(double patience, std::vector<TFSSpec> files,
              std::function<OutputPreferences()> getPreferences = {});
     bool IsDone() const { return look_->IsDone(); }
-    bool HasMetSilence() const { return IsDone() && !look_->GetResult().get(); }
+    bool HasMetSilence() const {
+        return IsDone() ? !look_->GetResult().get() : GetHeld().seconds > patience_;
+    }
     void WaitUntil(std::chrono::steady_clock::time_point moment) const {
         look_->GetResult().wait_until(moment);
     }
-    double GetHeldSeconds() const { return IsDone() ? 0 : calls_->GetLongest().seconds; }
+    platform::FileCalls::Held GetHeld() const { return calls_->GetLongest(); }
 
 private:
+    double patience_;
     std::shared_ptr<platform::FileCalls> calls_ = std::make_shared<platform::FileCalls>();
     std::unique_ptr<BackgroundTask<bool>> look_;
 };
@@ -115,6 +119,8 @@ public:
     bool IsStopping() const { return IsConverting() && cancelRequested_; }
     /// Converted, and uploaded if it was to be.
     bool IsRowDone(size_t row) const { return row < areRowsDone_.size() && areRowsDone_[row]; }
+    /// Those that haven't had their turn, and those that a silent disk has held.
+    size_t CountWaitingRows() const { return rows_.size() - nextRow_ + silentRows_.size(); }
     /// The folder that the person chose, when results went elsewhere because it takes none; else invalid.
     const TFSSpec& GetMissedFolder() const { return missedFolder_; }
 
@@ -142,9 +148,9 @@ private:
     bool LookForFolders();
     void LookForDisks();
     void WaitForDisks();
-    void TellOfDisks(double heldSeconds);
-    void LosePatience();
-    void ReportDeadDisk(const KavelAsset& item, const std::string& folder);
+    double GetDiskPatience() const;
+    bool TellOfDisk(const platform::FileCalls::Held& held, double usualSeconds = 0.5);
+    void MeetSilence(const KavelAsset& item, const std::string& folder);
     void PrepareJob();
     JobItems ListItems(size_t firstRow, size_t endRow) const;
     void KeepSources();
@@ -176,12 +182,12 @@ private:
     ConversionRunClient& client_;
     ConversionWorld world_;
     State state_ = State::kIdle;
-    size_t nextRow_ = 0;      // behind those of the current job
-    size_t firstJobRow_ = 0;  // of the current job
+    size_t nextRow_ = 0;                      // behind those that have had their turn
+    std::vector<size_t> silentRows_;          // whose disk didn't answer then
+    size_t firstJobRow_ = 0, endJobRow_ = 0;  // of the current job
     JobItems jobItems_;
     /// Whether the disks of the job's sources and results have answered.
     std::optional<DiskLook> sourceLook_, outputLook_;
-    double diskPatience_ = 0;
     TFSSpec jobOutput_, missedFolder_;
     std::set<uint64_t> fullVolumes_;  // films that go to others are still converted
     std::vector<bool> areRowsDone_;
