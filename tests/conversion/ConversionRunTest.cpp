@@ -491,6 +491,13 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     EXPECT_THAT(adder.FindReachable({files[0]}), testing::IsEmpty());
     EXPECT_LT(GetCurrentAbsoluteTime() - before, adder.diskPatience / 2);
 
+    // A folder that holds it gives all that lies beside it.
+    EXPECT_NE(adder.AddFiles(adder.FindReachable({TFSSpec(folder.GetPath().string())}), added), noErr);
+    EXPECT_EQ(added.size(), 4u);
+    ASSERT_EQ(adder.GetNotAdded().size(), 1u);
+    EXPECT_EQ(adder.GetNotAdded()[0].source.GetPOSIXPath(), disk);
+    EXPECT_EQ(adder.GetNotAdded()[0].status, kErrNoSuchVolume);
+
     // The main thread gets an answer all the same, and a right one as soon as there is one.
     EXPECT_FALSE(files[0].Exists());
     stalled.reset();

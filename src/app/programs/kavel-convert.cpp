@@ -14,7 +14,6 @@
 #include "media/TrackChoice.h"
 #include "platform/base/FileCalls.h"
 #include "platform/base/MainLoop.h"
-#include "platform/base/Volumes.h"
 #include "platform/process/Termination.h"
 
 #include <fcntl.h>
@@ -171,10 +170,8 @@ bool LeadsToOtherDisk(const std::string& path) {
     const std::string location = path.starts_with(scheme) ? path.substr(scheme.size()) : path;
     std::error_code error;
     const std::filesystem::path place = std::filesystem::absolute(location, error);
-    const std::string folder = (place / "").lexically_normal();
-    const auto isInside = [&](const platform::Volume& disk) { return disk.mountPoint.starts_with(folder); };
     return !platform::FindOtherDisk(place.native()).empty() ||
-           std::ranges::any_of(platform::ListVolumes(), isInside);
+           !platform::ListDisksInside(place.lexically_normal()).empty();
 }
 
 Options ParseOptions(int count, char** arguments) {

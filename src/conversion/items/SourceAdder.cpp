@@ -3,6 +3,7 @@
 #include "core/ASCII.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
+#include "core/files/UnseenLocation.h"
 #include "core/threads/BackgroundWork.h"
 #include "core/threads/LXThread.h"
 #include "media/discs/DiscFolders.h"
@@ -212,16 +213,14 @@ void SourceAdder::WatchDisk(platform::FileCalls& calls) {
 }
 
 std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) {
-    using Disks = std::set<std::string>;
     unreachable_.clear();
     *isCancelled_ = false;
     if (!locations.empty()) memory_ = MakeFileMemory(locations.front());
     const auto findSilent = [locations, memory = memory_, isCancelled = isCancelled_,
                              patience = diskPatience] {
-        Disks silent;
-        for (const TFSSpec& location : locations) {
-            const std::string disk = platform::FindOtherDisk(location.GetPOSIXPath());
-            if (disk.empty() || silent.contains(disk) || *isCancelled) continue;
+        std::set<std::string> silent;
+        const auto ask = [&](const std::string& disk, const TFSSpec& location) {
+            if (disk.empty() || silent.contains(disk) || *isCancelled) return;
             const platform::FileCall call(disk);
             const std::chrono::duration<double> wait(
                 silent.empty() ? patience : std::min(patience, kPatienceForNeighbours));
@@ -234,22 +233,34 @@ std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) 
                     },
                     std::chrono::duration_cast<platform::PatientThread::Patience>(wait)))
                 silent.insert(disk);
+        };
+        for (const TFSSpec& location : locations) {
+            const std::string path = location.GetPOSIXPath(), disk = platform::FindOtherDisk(path);
+            ask(disk, location);
+            if (silent.contains(disk)) continue;
+            for (const std::string& inside : platform::ListDisksInside(path))
+                ask(inside, LocateUnseen(inside));
         }
         return silent;
     };
-    Disks silent;
+    silentDisks_.clear();
     const double patience = std::exchange(diskPatience, std::numeric_limits<double>::infinity());
     try {
-        silent = RunOnDisk(findSilent);
+        silentDisks_ = RunOnDisk(findSilent);
     } catch (const LException&) {  // cancelled
     }
     if (std::exchange(isWaitingForDisk_, false)) waitingForDisk(false);
-    diskPatience = silent.empty() ? patience : std::min(patience, kPatienceForNeighbours);
+    diskPatience = silentDisks_.empty() ? patience : std::min(patience, kPatienceForNeighbours);
+    std::set<std::string> inside = silentDisks_;
     std::erase_if(locations, [&](const TFSSpec& each) {
-        const bool isSilent = silent.contains(platform::FindOtherDisk(each.GetPOSIXPath()));
-        if (isSilent) unreachable_.push_back({each, SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
-        return isSilent;
+        const std::string disk = platform::FindOtherDisk(each.GetPOSIXPath());
+        inside.erase(disk);
+        if (silentDisks_.contains(disk))
+            unreachable_.push_back({each, SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
+        return silentDisks_.contains(disk);
     });
+    for (const std::string& disk : inside)
+        unreachable_.push_back({LocateUnseen(disk), SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
     return locations;
 }
 
@@ -345,15 +356,17 @@ std::vector<TFSSpec> SourceAdder::FindSources() {
         SourceList sources, seen, setAside;
         TFSSpec unfinished;
     };
-    Found found = RunOnDisk([asked = asked_, isCancelled = isCancelled_] {
-        Found all{.sources = asked, .seen = {}, .setAside = {}, .unfinished = {}};
-        ScanDiscStructures(all.sources);
-        ScanDVDProjects(all.sources);
-        all.unfinished = ExpandSourceFolders(all.sources, all.setAside, [&] { return isCancelled->load(); });
-        all.seen = all.sources;
-        MergeSplitFileParts(all.sources);
-        return all;
-    });
+    Found found = RunOnDisk(
+        [asked = asked_, isCancelled = isCancelled_, silentDisks = std::exchange(silentDisks_, {})] {
+            Found all{.sources = asked, .seen = {}, .setAside = {}, .unfinished = {}};
+            ScanDiscStructures(all.sources);
+            ScanDVDProjects(all.sources);
+            all.unfinished = ExpandSourceFolders(
+                all.sources, all.setAside, [&] { return isCancelled->load(); }, silentDisks);
+            all.seen = all.sources;
+            MergeSplitFileParts(all.sources);
+            return all;
+        });
     if (found.unfinished.IsValid()) notAdded_.push_back({found.unfinished, SourceNotAdded::kTooMany});
     seen_ = std::move(found.seen);
     for (const TFSSpec& folder : found.setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});

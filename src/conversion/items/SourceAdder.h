@@ -9,6 +9,8 @@
 #include "platform/base/FileMemory.h"
 
 #include <functional>
+#include <set>
+#include <string>
 
 class SourceAdder {
 public:
@@ -24,8 +26,8 @@ public:
     std::function<void(bool)> waitingForDisk = [](bool) {};
     double diskPatience = 60;  // seconds; a disk may have to wake up
 
-    /// Those whose disks answer; of the others AddFiles will say that they can't be opened. Serves the main
-    /// loop meanwhile, and needs no rows: others may be added. Main thread.
+    /// Those whose disks answer; of the others, and of dead disks inside folders, AddFiles will say that they
+    /// can't be opened. Serves the main loop meanwhile, and needs no rows: others may be added. Main thread.
     std::vector<TFSSpec> FindReachable(std::vector<TFSSpec> locations);
 
     /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. Answers GetAddingStatus of
@@ -66,6 +68,7 @@ private:
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_, unreachable_;
+    std::set<std::string> silentDisks_;
     struct {
         TFSSpec streams;
         std::vector<std::vector<TFSSpec>> films;

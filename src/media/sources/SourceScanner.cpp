@@ -118,7 +118,8 @@ bool IsLostMovie(const TFSSpec& file) {
 
 class FolderSearch {
 public:
-    explicit FolderSearch(const std::function<bool()>& cancelled) : cancelled_(cancelled) {}
+    explicit FolderSearch(const std::function<bool()>& cancelled, std::set<std::string> pathsToLeaveOut = {})
+        : cancelled_(cancelled), pathsToLeaveOut_(std::move(pathsToLeaveOut)) {}
 
     bool IsOver() {
         isCancelled_ = isCancelled_ || (cancelled_ && cancelled_());
@@ -141,7 +142,9 @@ public:
             if (name[0] == '.') continue;
             const TFSSpec item = folder.Child(std::string_view(name));
             platform::FileInfo info;
-            if (platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0) continue;
+            if (pathsToLeaveOut_.contains(item.GetPOSIXPath()) ||
+                platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0)
+                continue;
             // Links to folders may lead in circles, those to disc images can't.
             const bool isLinkedImage =
                 info.kind != platform::FileInfo::kFile && item.GetDiscImage().IsValid();
@@ -179,6 +182,7 @@ private:
     }
 
     const std::function<bool()>& cancelled_;
+    const std::set<std::string> pathsToLeaveOut_;
     size_t found_ = 0;
     bool isCancelled_ = false;
     SourceList unreadable_;
@@ -229,9 +233,9 @@ void ScanDVDProjects(SourceList& sources) {
     });
 }
 
-TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
-                            const std::function<bool()>& cancelled) {
-    FolderSearch search(cancelled);
+TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside, const std::function<bool()>& cancelled,
+                            const std::set<std::string>& pathsToLeaveOut) {
+    FolderSearch search(cancelled, pathsToLeaveOut);
     SourceList result;
     TFSSpec unfinished;
     for (const TFSSpec& source : sources) {

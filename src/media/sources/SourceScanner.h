@@ -5,6 +5,8 @@
 #include "core/files/TFSSpec.h"
 
 #include <functional>
+#include <set>
+#include <string>
 #include <vector>
 
 using SourceList = std::vector<TFSSpec>;
@@ -15,7 +17,8 @@ void ScanDVDProjects(SourceList& sources);     // a DVD-authoring project become
 /// aside; it also stays in the list. So are those inside that can't be read. Answers the folder in which more
 /// files were found; mostly none.
 TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
-                            const std::function<bool()>& cancelled = {});
+                            const std::function<bool()>& cancelled = {},
+                            const std::set<std::string>& pathsToLeaveOut = {});
 void MergeSplitFileParts(SourceList& sources);  // parts of one split file become one entry
 
 /// By its headers alone: a file with video, not one picture or a text.

@@ -47,9 +47,7 @@ bool IsOnOwnDisk(const std::string& path) {
 
 using Clock = std::chrono::steady_clock;
 
-/// The disk that is mounted below the place and holds the path; else the place. Sticks and servers often
-/// share a folder in memory, and one that is dead mustn't stand for all.
-std::string FindDiskBelow(std::string place, const std::string& path) {
+std::vector<Volume> ListRecentVolumes() {
     constexpr auto kFresh = std::chrono::seconds(1);  // thousands of files may be asked for at once
     struct Table {
         std::mutex mutex;
@@ -62,7 +60,13 @@ std::string FindDiskBelow(std::string place, const std::string& path) {
         table.volumes = ListVolumes();
         table.readAt = Clock::now();
     }
-    for (const Volume& volume : table.volumes)
+    return table.volumes;
+}
+
+/// The disk that is mounted below the place and holds the path; else the place. Sticks and servers often
+/// share a folder in memory, and one that is dead mustn't stand for all.
+std::string FindDiskBelow(std::string place, const std::string& path) {
+    for (const Volume& volume : ListRecentVolumes())
         if (Contains(volume.mountPoint, path) && volume.mountPoint.size() > place.size())
             place = volume.mountPoint;
     return place;
@@ -143,6 +147,16 @@ std::string FindOtherDisk(const std::string& path) {
         if (const std::string above = path.substr(0, end); !IsOnOwnDisk(above))
             return FindDiskBelow(above, path);
     return path;
+}
+
+std::vector<std::string> ListDisksInside(const std::string& folder) {
+    const std::string beginning = folder.ends_with('/') ? folder : folder + '/';
+    std::vector<std::string> places = {otherDisk};
+    for (const Volume& volume : ListRecentVolumes()) places.push_back(volume.mountPoint);
+    std::erase_if(places, [&](const std::string& place) {
+        return place.size() <= beginning.size() || !place.starts_with(beginning);
+    });
+    return places;
 }
 
 void SetOtherDisk(const std::string& folder) {

@@ -13,6 +13,7 @@
 #include <string>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 namespace platform {
 
@@ -70,6 +71,8 @@ private:
 /// For a path that leads away from the system's disk and that of the person's own folder: the place where it
 /// does; else nothing.
 std::string FindOtherDisk(const std::string& path);
+/// The places inside the folder that lead to other disks.
+std::vector<std::string> ListDisksInside(const std::string& folder);
 /// For tests: this folder counts as another disk; an empty one ends that.
 void SetOtherDisk(const std::string& folder);
 /// How long the main thread waits for a disk: the person notices nothing yet.
