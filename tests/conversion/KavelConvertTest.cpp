@@ -242,7 +242,7 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         for i in 1 2 3; do mv part$i.VOB VTS_01_$i.VOB; done; cd ../..
         mv DVD/VIDEO_TS/VTS_01_2.VOB .; kavel-convert DVD
         mv VTS_01_2.VOB DVD/VIDEO_TS; rm DVD/VIDEO_TS/VTS_01_[13].VOB; kavel-convert DVD)");
-    EXPECT_EQ(dvd.status, 0);
+    EXPECT_EQ(dvd.status, 3);
     EXPECT_THAT(dvd.errors,
                 testing::ContainsRegex(
                     "Only (1\\.[5-9]|2\\..) of the 3\\.. seconds.*\n.*Only [01]\\.. of the 3\\.. seconds"));
@@ -601,6 +601,18 @@ END
         unshare -rm bash use.sh)sh");
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
     EXPECT_EQ(outcome.output, "130\n130\n") << outcome.errors;
+}
+
+// As in "kavel-convert film && rm film".
+TEST(KavelConvert, ItsStatusTellsWhetherTheResultLacksParts) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff $V $A -movflags faststart torn.mp4; ff $V $A -live 1 stopped.mkv
+        for film in torn.mp4 stopped.mkv; do
+            truncate -s $(($(stat -c %s $film) / 2)) $film; kavel-convert $film >/dev/null; echo $film $?
+        done)");
+    EXPECT_EQ(outcome.output, "torn.mp4 3\nstopped.mkv 0\n") << outcome.errors;
+    EXPECT_THAT(outcome.errors, HasSubstr("“stopped.mkv” breaks off"));
 }
 
 TEST(KavelConvert, ReplacesOnlyEarlierResults) {

@@ -52,10 +52,10 @@ TCFString ListReports(const std::vector<ConversionReport>& reports) {
         group->message += (group->message.IsEmpty() ? "• " : "\n• ") + report.text.message;
     }
     TCFString list;
-    for (const auto& [messages, advice] : groups) {
+    for (const ConversionErrorText& group : groups) {
         if (!list.IsEmpty()) list += "\n\n";
-        list += messages;
-        if (!advice.IsEmpty()) list += "\n" + advice;
+        list += group.message;
+        if (!group.explanation.IsEmpty()) list += "\n" + group.explanation;
     }
     return list;
 }

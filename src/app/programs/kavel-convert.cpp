@@ -32,7 +32,7 @@
 
 namespace {
 
-enum ExitStatus { kAllConverted = 0, kSomethingFailed = 1, kWrongUsage = 2 };
+enum ExitStatus { kAllConverted = 0, kSomethingFailed = 1, kWrongUsage = 2, kPartsAreMissing = 3 };
 
 struct UsageError {
     TCFString text;
@@ -364,7 +364,7 @@ class Terminal : public ConversionRunClient {
 public:
     explicit Terminal(const SourceAdder::Rows& rows) : rows_(rows) {}
 
-    bool IsAllDone() const { return isAllDone_; }
+    ExitStatus GetStatus() const { return status_; }
 
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override {
         Print(stderr, Compose({message, JoinSentences(explanation, GetText(texts::kGoesOn))}));
@@ -374,6 +374,7 @@ public:
     void Report(const ConversionReport& report) override {
         ClearLine();
         PrintAbout(report.file, Compose(report.text));
+        arePartsMissing_ |= report.kind == ConversionReport::kLoss && !report.text.isHint;
     }
     void WaitingForDisk(const TCFString& name) override {
         ShowLine(GetText(texts::kWaitingForDiskWith, name), {});
@@ -397,7 +398,7 @@ public:
     }
     void RunEnded(OSStatus status, const std::vector<bool>&) override {
         ClearLine();
-        isAllDone_ = status == noErr;
+        status_ = status != noErr ? kSomethingFailed : arePartsMissing_ ? kPartsAreMissing : kAllConverted;
     }
 
 private:
@@ -423,11 +424,11 @@ private:
 
     const SourceAdder::Rows& rows_;
     TCFString shown_;
-    bool isAllDone_ = false;
+    bool arePartsMissing_ = false;
+    ExitStatus status_ = kSomethingFailed;
 };
 
-/// True when all are converted, and uploaded if need be.
-bool Convert(SourceAdder::Rows& rows, const std::vector<TFSSpec>& sources, const Options& options) {
+ExitStatus Convert(SourceAdder::Rows& rows, const std::vector<TFSSpec>& sources, const Options& options) {
     Terminal terminal(rows);
     ConversionRun run(rows, terminal);
     run.joinMode = options.join;
@@ -438,7 +439,7 @@ bool Convert(SourceAdder::Rows& rows, const std::vector<TFSSpec>& sources, const
         platform::RunMainLoopSlice(0.02);
         if (platform::IsTerminationRequested()) run.StopEncoding(false);
     }
-    return terminal.IsAllDone();
+    return terminal.GetStatus();
 }
 
 int Main(const Options& options) {
@@ -492,7 +493,11 @@ int Main(const Options& options) {
     }
     if (options.encoder == kHardwareEncoder && !rows.empty())
         Print(stderr, GetText(texts::kEncodesWithoutDevice));
-    return Convert(rows, adder.GetSeenFiles(), options) && all ? kAllConverted : kSomethingFailed;
+    const ExitStatus status = Convert(rows, adder.GetSeenFiles(), options);
+    if (!all) return kSomethingFailed;
+    const bool lacksSound = std::ranges::count(adder.GetNotAdded(), SourceNotAdded::kUndecodableAudio,
+                                               &SourceNotAdded::reason) > 0;
+    return status == kAllConverted && lacksSound ? kPartsAreMissing : status;
 }
 
 /// Whatever is opened first would else take the place of a closed stream, and get what is printed.

@@ -62,6 +62,7 @@ void AddCoverArt(KavelAsset& item, const std::vector<uint8_t>& cover) {
     item.SetMetadataAtom(atom.GetAtom());
 }
 
+constexpr bool kIsHint = true;
 constexpr double kMinute = 60;
 
 /// A part of a length, in the length's unit: "0:50:00" of "1:30:00 hours", "2.5" of "8.0 seconds".
@@ -101,11 +102,11 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
              GetText(texts::kPartlyReadAdvice)});
     if (source.breakSeconds > 0)
         messages.push_back({GetText(texts::kBreaksOff, name, FormatLength(source.breakSeconds)),
-                            GetText(texts::kBreaksOffAdvice)});
+                            GetText(texts::kBreaksOffAdvice), kIsHint});
     if (source.pauseSeconds > 0)
         messages.push_back(
             {GetText(texts::kPausesLeftOut, name, FormatDecimal(source.pauseSeconds / 3600, 1)),
-             GetText(texts::kPausesLeftOutAdvice)});
+             GetText(texts::kPausesLeftOutAdvice), kIsHint});
     constexpr double kInterleaving = 1;
     const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
     // Where reception spoils pictures, a little of the sound is always missing.
@@ -118,7 +119,7 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
                             GetText(texts::kSubtitlesPartlyReadAdvice)});
     else if (source.hidesSubtitles && !source.lacksSubtitles)
         messages.push_back(
-            {GetText(texts::kNoSubtitlesShown, name), GetText(texts::kNoSubtitlesShownAdvice)});
+            {GetText(texts::kNoSubtitlesShown, name), GetText(texts::kNoSubtitlesShownAdvice), kIsHint});
     return messages;
 }
 
@@ -668,7 +669,8 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
     const auto report = [this](const ConversionErrorText& text) {
         client_.Report({ConversionReport::kLoss, jobOutput_, text});
     };
-    if (report_.couldNotReplace) report({GetText(texts::kNotReplaced, wantedName, jobOutput_.GetName()), {}});
+    if (report_.couldNotReplace)
+        report({GetText(texts::kNotReplaced, wantedName, jobOutput_.GetName()), {}, kIsHint});
     for (const TFSSpec& file : report_.changedFiles)
         report({GetText(texts::kChangedMeanwhile, file.GetName()), GetText(texts::kChangedMeanwhileAdvice)});
     for (const TFSSpec& file : report_.unreadableFiles)
@@ -689,7 +691,7 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
         if (const BasicMovieInfo& info = each.item->GetMovieInfo(); info.microphones > 0)
             report({GetText(texts::kHasOtherMicrophones, each.item->GetSourceSpec().GetName(),
                             std::to_string(info.microphones), std::to_string(info.selectedAudio + 1)),
-                    GetText(texts::kHasOtherMicrophonesAdvice)});
+                    GetText(texts::kHasOtherMicrophonesAdvice), kIsHint});
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;
@@ -707,7 +709,7 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
                     GetText(texts::kConvertedWithoutAudio)});
         }
         if (source.hidesAudio && codec != 0 && source.audio.lostSeconds <= 0)
-            report({GetText(texts::kNoAudioHeard, name), GetText(texts::kNoAudioHeardAdvice)});
+            report({GetText(texts::kNoAudioHeard, name), GetText(texts::kNoAudioHeardAdvice), kIsHint});
     }
 }
 
@@ -731,7 +733,8 @@ void ConversionRun::WatchFollowUp() {
     if (progress.isActive && cancelRequested_) return StopUpload();
     if (progress.isActive) return;
     state_ = State::kBetweenJobs;
-    if (!progress.note.IsEmpty()) client_.Report({ConversionReport::kLoss, jobOutput_, {progress.note, {}}});
+    if (!progress.note.IsEmpty())
+        client_.Report({ConversionReport::kLoss, jobOutput_, {progress.note, {}, kIsHint}});
     const auto failure = followUps_.GetFailure();
     for (size_t row = firstJobRow_; row < endJobRow_ && !failure; ++row) areRowsDone_[row] = true;
     if (!failure) return;

@@ -10,6 +10,7 @@
 /// What to tell the person of a failure or a loss.
 struct ConversionErrorText {
     TCFString message, explanation;
+    bool isHint = false;  // the result lacks nothing, and shows no damage
 };
 
 /// Main thread; one movie at a time, whose item must outlive the upload.
