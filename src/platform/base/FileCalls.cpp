@@ -74,7 +74,7 @@ std::string FindDiskBelow(std::string place, const std::string& path) {
 
 struct Asker {
     PatientThread thread{"disk", [] {}};
-    std::string disk = {};  // that it asked last
+    std::string disk = {};  // that it asked last; none when that has answered a later question
     Clock::time_point askedAt = {};
     bool isTaken = false;  // somebody waits for it
 
@@ -178,6 +178,9 @@ bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work, PatientThr
         idle->thread.Do(std::move(work), std::chrono::duration_cast<PatientThread::Patience>(end - now));
     lock.lock();
     idle->isTaken = false;
+    // A server that comes back answers in any order.
+    for (Asker& asker : askers.list)
+        if (isDone && asker.disk == disk) asker.disk.clear();
     return isDone;
 }
 

@@ -77,8 +77,8 @@ std::vector<std::string> ListDisksInside(const std::string& folder);
 void SetOtherDisk(const std::string& folder);
 /// How long the main thread waits for a disk: the person notices nothing yet.
 constexpr PatientThread::Patience kShortPatience(300'000);
-/// False when the disk doesn't answer within that time. It begins with the first question of all to which
-/// that disk still owes an answer, so nobody waits for a dead one anew.
+/// False when the disk doesn't answer within that time. It begins with the first question since the disk's
+/// last answer, so nobody waits for a dead one anew.
 bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work, PatientThread::Patience patience);
 /// It has owed an answer for so long that it isn't just slow.
 bool IsSilent(const std::string& disk);

@@ -1,3 +1,4 @@
+#include "platform/base/FileCalls.h"
 #include "platform/base/FileMemory.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/Files.h"
@@ -134,4 +135,16 @@ TEST(OutputFile, DeletesOldFilesThatNobodyWritesAnyMore) {
     ASSERT_EQ(file.Create(folder / "film.mp4"), 0);
     EXPECT_FALSE(std::filesystem::exists(halted));
     EXPECT_TRUE(std::filesystem::exists(fresh));
+}
+
+TEST(OtherDisk, IsBackWithItsFirstAnswer) {
+    const auto ask = [](std::function<void()> question, int seconds) {
+        return platform::DoOnOtherDisk("/a server", std::move(question), std::chrono::seconds(seconds));
+    };
+    std::promise<void> late;
+    EXPECT_FALSE(ask([answer = late.get_future().share()] { answer.wait(); }, 1));
+    EXPECT_FALSE(ask([] {}, 1)) << "nobody waits for it anew";
+    EXPECT_TRUE(ask([] {}, 60));
+    EXPECT_TRUE(ask([] {}, 1)) << "one answer is still due";
+    late.set_value();
 }
