@@ -52,7 +52,9 @@ void EndNow(int) {
     recv(connection, &status, sizeof status, 0);
     for (int i = 0; i < kTries; ++i) {
         if (waitpid(child, &result, WNOHANG) == child) {
-            status = WIFEXITED(result) ? WEXITSTATUS(result) : 128 + WTERMSIG(result);  // as shells do
+            status = WEXITSTATUS(result);
+            // A shell tells what has killed its process.
+            if (WIFSIGNALED(result) && !IsTerminationRequested()) request = WTERMSIG(result);
             break;
         }
         usleep(kMillisecond);
