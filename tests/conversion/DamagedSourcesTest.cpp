@@ -196,7 +196,8 @@ const Case kCases[] = {
     {"CutRealMedia", CutOff("-q 2 -c:a ac3", "in.rm"), 0, kAboutAThird},
     {"CutRealMediaFromAPipe", "ff $V $A -q 2 -c:a ac3 -f rm - | cat >in.rm; edit in.rm 'del d[len(d) // 3:]'",
      0, kBreaksOff},
-    {"CutFragments", CutOff("-g 12 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, kBreaksOff},
+    {"CutFragments", CutOff("-g 12 -movflags frag_keyframe+empty_moov", "in.mp4"), 0,
+     "^[^\n]*breaks off after 1\\.[0-4] seconds[^\n]*\n$"},
     {"CutNUT", CutOff("-q 2", "in.nut"), 0, kBreaksOff},
     {"CutDV", CutOff("-vf scale=720:576 -ac 2", "in.dv") + "; truncate -s -1 in.dv", 0, kBreaksOff},
     {"CutDVWithoutAudio",  // which in a long one may come at any moment

@@ -68,6 +68,12 @@ for p in range(0, len(d), 188):
         struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh";
 }
 
+/// In the timestamp of the packet of sound at this place: it lies six minutes later.
+std::string WithAWrongBit(const std::string& place) {
+    return "ff $V $A -c:v libx264 -c:a mp2 good.ts; cp good.ts in.ts; edit in.ts \"d[d." + place +
+           " + 10] ^= 8\"";
+}
+
 std::string WithMasks(const std::string& layout, const std::string& masks) {
     return "ff $V -c:v rawvideo -pix_fmt " + layout +
            " good.avi; cp good.avi in.avi; edit in.avi \""
@@ -281,6 +287,18 @@ ff $film -vf "settb=1/100,setpts='PTS+gte(N,121)*80'" -fps_mode passthrough -enc
 ff $film -c:v mpeg4 good.mov)sh" +
          WithJumpOfClock(121, -63'000),
      "", "good.mov"},
+    {"ClockThatJumpsWhileTheTimestampsGoOn",
+     R"sh(ff $V $A -af "aselect='not(between(t,1.7,2.2))'" -c:v libx264 -c:a aac good.ts; cp good.ts in.ts; edit in.ts "
+for p in range(len(d) // 376 * 188, len(d), 188):
+    if d[p + 3] & 0x20 and d[p + 4] and d[p + 5] & 0x10:
+        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 180000000)")sh",
+     "", "good.ts"},
+    {"TimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0', len(d) // 2))"), "duration: 3.0",
+     "good.ts"},
+    {"JoinedRecordingsWhoseSoundIsAMomentLonger",  // but their pictures go on evenly
+     "ff $V $A -c:v libx264 -c:a aac a.ts; cat a.ts a.ts >in.ts; "
+     "ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 good.mov",
+     "duration: 6.0", "good.mov"},
     {"H264CutWhereItsOrderGoesBack",  // at a key picture that doesn't begin it anew
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=6"
 ff $film -vf "select='lt(n,22)+gte(n,100)'" -fps_mode passthrough -c:v mpeg4 good.mov

@@ -48,7 +48,7 @@ struct CodedFrame : MPSAccessUnit {
 
 bool IsAtOrBehind(int64_t time, int64_t target) {
     constexpr int64_t kNear = kTicksPerSecond / 50;
-    return time == MPSAccessUnit::kNoTime || time + kNear >= target;
+    return time == kNoTime || time + kNear >= target;
 }
 
 /// A key frame and the few reference frames behind it: those around the target, else the next ones, else the

@@ -47,7 +47,7 @@ struct AccessUnit {
     /// next unit.
     bool areTimestampsDoubtful = false;
     int64_t position = 0;
-    SourceClock clock;        // when its packet came
+    ClockReading clock;       // when its packet came
     int64_t offset = 0;       // what makes times of its timestamps
     bool followsGap = false;  // pieces of the stream are missing before it
     /// With packets, pictures were lost that it refers to.
@@ -112,7 +112,7 @@ private:
     struct Mark {  // a packet's first byte in the buffer
         size_t place;
         int64_t pts, dts, position;
-        SourceClock clock;
+        ClockReading clock;
         uint32_t losses;
         size_t packetLength;  // 0 unknown or not the first piece
         bool startsPacket;

@@ -25,7 +25,7 @@ struct MPSPacket : PESPiece {
     int32_t streamID = 0;  // PID; program streams: PES stream id, or 0x100 + sub-stream id
     int32_t pid = 0;       // of a transport stream: under which the stream goes on here
     int64_t position = 0;  // of the pack or packet in the presented stream
-    SourceClock clock{};
+    ClockReading clock{};
     /// What the stream is by a transport stream's tables or a program stream's ids, where it has begun as
     /// something else.
     int32_t newKey = av::kStreamNone;
@@ -172,7 +172,7 @@ private:
     size_t nextRange_ = 0;
     uint32_t passedRanges_ = 0;  // since the last jump
     int64_t titleDuration_ = 0;  // by a disc's tables; 0 unknown
-    SourceClockWatch clock_;
+    SourceClock clock_;
     int64_t lostBeforeClock_ = 0;  // bytes that couldn't be read
     int64_t packPosition_ = 0;
     bool isHighRate_ = false;

@@ -9,8 +9,6 @@
 
 /// One picture (both fields of it), one audio frame or one subtitle packet.
 struct MPSAccessUnit {
-    static constexpr int64_t kNoTime = INT64_MIN;
-
     int32_t streamID = 0;
     OSType codec = 0;                // as it was asked for, unless the stream has changed it on the way
     std::span<const uint8_t> bytes;  // valid until the next call

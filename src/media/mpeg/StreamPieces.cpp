@@ -21,7 +21,7 @@ namespace {
 int64_t ReadToKeyPicture(CMPSProvider& provider, int64_t position) {
     const MPSAccessUnit* unit = provider.ReadNextFrame();
     while (unit && !(unit->canStart && unit->position >= position)) unit = provider.ReadNextFrame();
-    return unit ? unit->time : MPSAccessUnit::kNoTime;
+    return unit ? unit->time : kNoTime;
 }
 
 /// The last picture that begins before a position of a raw stream, behind those that it may need: a key
@@ -115,9 +115,8 @@ std::vector<PieceTime> FindPieceTimes(std::span<const TFSSpec> pieces, int32_t p
         if (i + 1 < pieces.size() && alone.OpenStream(pieces[i + 1], codec, 0, id) == noErr) {
             const int64_t position = OpenMPEGPieces(pieces.first(i + 1))->GetLength();
             const int64_t inPiece = ReadToKeyPicture(alone, 0);
-            const int64_t inFilm =
-                inPiece == MPSAccessUnit::kNoTime ? inPiece : ReadToKeyPicture(film, position);
-            if (inFilm != MPSAccessUnit::kNoTime) next.zero = inFilm - inPiece;
+            const int64_t inFilm = inPiece == kNoTime ? inPiece : ReadToKeyPicture(film, position);
+            if (inFilm != kNoTime) next.zero = inFilm - inPiece;
             next.begin = std::min(next.begin, next.zero);
         }
         times.push_back(next);

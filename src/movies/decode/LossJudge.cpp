@@ -92,8 +92,9 @@ private:
                });
     }
 
-    /// For these frames a clock that stands still, or nearly so, has left no room. Audio whose timestamps
-    /// come in bursts, or that edits play faster or repeat, only seems to have none.
+    /// For these frames a clock that stands still, or nearly so, has left no room. Audio only seems to have
+    /// none where its timestamps come in bursts, as in ASF, or begin again, as in Ogg films that were cut or
+    /// joined.
     static int64_t GetCrowdedOut(const DecodedStream& stream, int64_t statedTime) {
         const int64_t time = stream.GetLossMeter().GetCrowdedTime();
         const int64_t tolerated = stream.GetKind() == StreamKind::Audio ? 4 * statedTime : 0;

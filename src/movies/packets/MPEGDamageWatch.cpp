@@ -63,7 +63,7 @@ void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
     if (stream == 0) FollowRecording(unit, beginsRecording && !isReplaced);
     followsKey_ |= stream == 0 && unit.frameType == 1;  // which may have no timestamp
     NoteGap(stream, unit, beginsRecording);
-    if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsRawStream())) Follow(unit);
+    if (stream == 0 && unit.time != kNoTime && (unit.pts != 0 || IsRawStream())) Follow(unit);
     NoteEnd(unit);
 }
 
@@ -71,7 +71,7 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit, bool beg
     Place& last = places_[stream];
     const bool isFirst = !std::exchange(last.hasUnits, true);
     last.followsGap |= unit.followsGap && !isFirst;
-    if (unit.time == MPSAccessUnit::kNoTime) return;
+    if (unit.time == kNoTime) return;
     const int64_t time = ToReaderTime(unit.time), passedBytes = CountPassedBytes(stream);
     const int64_t skipped = isFirst ? std::min(ToReaderTime(unit.skippedTime), time - last.time) : 0;
     const bool mayBegin = stream == 0 && isFirst && time - last.time <= kUsualGroup;
@@ -80,9 +80,7 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit, bool beg
     if (isReplaced || (isTimed && last.followsGap)) {
         const bool isLoss = isReplaced || (stream == 0 && followsLoss_);
         const bool isEdit = beginsRecording || (stream != 0 && IsLeftOut(last, unit));
-        // Receivers reconnect, and get a moment again.
-        const bool isRepeat = last.time - time > SourceDamage::kReordering;
-        if (!isRepeat && (isLoss || !isEdit))
+        if (isLoss || !isEdit)
             damage_.gaps.push_back(
                 {streams_[stream].kind, {std::min(last.time, time), std::max(last.time, time)}, isLoss});
         last.followsGap = false;
@@ -107,18 +105,16 @@ bool MPEGDamageWatch::MayBeLoss(int64_t jump) const {
 /// Where recordings were joined the clock is another one, and the second begins anywhere.
 bool MPEGDamageWatch::BeginsRecording(const Place& last, const MPSAccessUnit& unit) const {
     constexpr int64_t kMoment = kTicksPerSecond / 5;
-    if (!last.clockOffset || unit.pts == 0 || unit.time == MPSAccessUnit::kNoTime || IsRawStream())
-        return false;
+    if (!last.clockOffset || unit.pts == 0 || unit.time == kNoTime || IsRawStream()) return false;
     const int64_t jump = GetTimestampStep(*last.clockOffset, unit.pts - unit.time);
-    return std::abs(jump) > kMoment && (unit.frameType == 1 || !MayBeLoss(ToReaderTime(jump))) &&
-           CountUnreadableBytes() == unreadableBytes_;
+    return std::abs(jump) > kMoment && (unit.frameType == 1 || !MayBeLoss(ToReaderTime(jump)));
 }
 
 /// Joined recordings begin anywhere between two key pictures, as the first one does. Before their pictures
 /// some seconds of sound may come.
 void MPEGDamageWatch::FollowRecording(const MPSAccessUnit& unit, bool begins) {
     constexpr int64_t kLongestLead = 10 * kReaderTimeScale;
-    if (unit.time == MPSAccessUnit::kNoTime) return;
+    if (unit.time == kNoTime) return;
     const int64_t time = ToReaderTime(unit.time);
     if (begins) recording_ = {places_[0].time, time};
     if (!recording_ || unit.frameType != 1) return;
@@ -236,8 +232,8 @@ void MPEGDamageWatch::MeasureGroup(const MPSAccessUnit& next) {
     unmeasuredGaps_ -= group_.gaps;
 }
 
-/// The provider takes a long jump of the timestamps out of the times, but for the step that a disc's tables
-/// know of. A single timestamp may be damaged: two must agree.
+/// The provider takes a long jump of the timestamps out of the times. A single timestamp may be damaged: two
+/// must agree.
 void MPEGDamageWatch::FollowClock(const Stamp& now, int64_t lastTime, bool followsLoss, bool isInGroup) {
     if (now.clockOffset == clockOffset_) return;
     if (now.clockOffset == jump_.clockOffset) {
@@ -254,9 +250,7 @@ void MPEGDamageWatch::FollowClock(const Stamp& now, int64_t lastTime, bool follo
     int64_t hole = 0;
     if (now.time >= startTime_)
         hole = isLoss ? MeasureClosedHole(jump, followsLoss) : isInGroup && MayBeLoss(jump) ? jump : 0;
-    const int64_t step = now.time - lastTime;
-    const bool isOpen = isStated_ && step > kReaderTimeScale;
-    jump_ = {now.clockOffset, isOpen ? std::max<int64_t>(hole - step, 0) : hole, lastTime, isLoss};
+    jump_ = {now.clockOffset, hole, lastTime, isLoss};
 }
 
 /// A jump is as long as the hole, unless the clock has begun anew in there. Without a trace of the bytes,

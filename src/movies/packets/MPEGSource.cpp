@@ -177,13 +177,13 @@ protected:
 
 private:
     static int64_t ToReaderTime(int64_t ticks) {
-        return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
+        return ticks == kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
     }
 
     /// Whether the clock leaps to this picture, as where an editor has left out others, or goes back.
     bool FollowsJump(const MPSAccessUnit& unit) {
         constexpr int64_t kMoment = kTicksPerSecond / 2;
-        if (unit.decodeTime == MPSAccessUnit::kNoTime) return false;
+        if (unit.decodeTime == kNoTime) return false;
         if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0)
             clockOffset_ = timestamp - unit.decodeTime;
         const int64_t clock = unit.decodeTime + clockOffset_,
@@ -193,7 +193,7 @@ private:
     }
 
     bool FollowsLostKey(const MPSAccessUnit& unit) {
-        if (!unit.timeInGroup || unit.time == MPSAccessUnit::kNoTime || unit.frameType == 0) return false;
+        if (!unit.timeInGroup || unit.time == kNoTime || unit.frameType == 0) return false;
         const GroupPlace place{double(unit.time), *unit.timeInGroup};
         const GroupPlace last = std::exchange(groupPlace_, place).value_or(place);
         const double expected = last.time + place.timeInGroup - last.timeInGroup;
@@ -225,7 +225,7 @@ private:
     void FindMissingStart() {
         if (source_.ranges.GetDuration() == 0 || FindContent(*provider_.GetFile()) == 0) return;
         const MPSAccessUnit* unit = provider_.ReadNextFrame();
-        while (unit && unit->time == MPSAccessUnit::kNoTime) unit = provider_.ReadNextFrame();
+        while (unit && unit->time == kNoTime) unit = provider_.ReadNextFrame();
         if (unit) missingStart_ = std::max<int64_t>(unit->time, 0) * kReaderTimePerTick;
         provider_.Seek(0);
     }

@@ -24,7 +24,7 @@ bool IsRecordingInformation(const av::TSPacketRef& packet) {
 /// A picture is shown soon after it is decoded; else its timestamp is damaged.
 bool HasCredibleTime(const MPSAccessUnit& unit) {
     constexpr int64_t kMaxDelay = 10 * kTicksPerSecond;
-    return unit.time != MPSAccessUnit::kNoTime && unit.decodeTime != MPSAccessUnit::kNoTime &&
+    return unit.time != kNoTime && unit.decodeTime != kNoTime &&
            std::abs(unit.time - unit.decodeTime) <= kMaxDelay;
 }
 

@@ -23,7 +23,7 @@ int64_t GetTimestamp(const MPSPacket& packet) {
 
 struct Point {
     int64_t position, timestamp;
-    SourceClock clock;
+    ClockReading clock;
 };
 
 class DurationMeter {
@@ -207,10 +207,10 @@ private:
         const std::optional<Point> start = FindTimestamp(from.position, 4 * kMegabyte);
         uint32_t clockBreaks = start ? start->clock.breaks : 0;
         int64_t length = 0, last = from.timestamp, usual = 0;
-        const auto add = [&](int64_t timestamp, const SourceClock& clock) {
+        const auto add = [&](int64_t timestamp, const ClockReading& clock) {
             const int64_t step = GetTimestampStep(last, timestamp);
             last = timestamp;
-            const bool isPause = clock.time >= 0 && std::exchange(clockBreaks, clock.breaks) == clock.breaks;
+            const bool isPause = clock.time != 0 && std::exchange(clockBreaks, clock.breaks) == clock.breaks;
             if (step >= -kTicksPerSecond / 2 && (step < kMaxStep || isPause)) {
                 length += step;
                 if (step > 0) usual = usual == 0 ? step : std::min(usual, step);
@@ -222,7 +222,7 @@ private:
         while (demuxer_.ReadNextPacket(packet)) {
             const int64_t timestamp = GetTimestamp(packet);
             // Some pictures come long before their time.
-            if (timestamp == 0 || (packet.clock.time >= 0 && !KeepsStep(timestamp, packet.clock))) continue;
+            if (timestamp == 0 || (packet.clock.time != 0 && !KeepsStep(timestamp, packet.clock))) continue;
             add(timestamp, packet.clock);
             if (packet.position >= to.position) break;
         }

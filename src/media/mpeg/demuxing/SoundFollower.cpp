@@ -20,9 +20,9 @@ std::set<int32_t> ReadNext(const std::shared_ptr<CBigFile>& file, int64_t positi
     demuxer.Seek(position);
     std::set<int32_t> found;
     MPSPacket packet;
-    SourceClock first, last;
+    ClockReading first, last;
     while (demuxer.ReadNextPacket(packet)) {
-        if (first.time < 0) first = last = packet.clock;
+        if (first.time == 0) first = last = packet.clock;
         if (packet.clock.breaks != first.breaks) break;
         last = packet.clock;
         if (isOfKind(packet.streamID)) found.insert(packet.streamID);

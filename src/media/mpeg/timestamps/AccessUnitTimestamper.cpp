@@ -10,8 +10,6 @@
 #include <string_view>
 #include <utility>
 
-constexpr int64_t kNoTime = StreamTimeline::kNoTime;
-
 constexpr int64_t kUsualDelay = 10 * kTicksPerSecond;  // from decoding to showing
 
 /// What the timestamps say. A picture may be decoded long before it is shown, when a pause lies between.

@@ -14,7 +14,7 @@ struct TimedUnit {
     AccessUnit unit;
     int32_t streamID = 0;
     OSType codec = 0;
-    int64_t time = StreamTimeline::kNoTime, decodeTime = StreamTimeline::kNoTime;
+    int64_t time = kNoTime, decodeTime = kNoTime;
     int64_t order = 0;  // of showing, in H.264
 };
 
@@ -30,7 +30,7 @@ public:
         wantsPictures_ = pictures;
         wantsCaptions_ = captions;
     }
-    /// Of pictures in H.264 that don't tell theirs, or this one, which is false.
+    /// For pictures in H.264 that state none, or `falseDuration`, which this source states wrongly.
     void SetUsualDuration(double duration, double falseDuration) {
         usualDuration_ = duration;
         falseDuration_ = falseDuration;
@@ -78,7 +78,7 @@ private:
     bool hasTime_ = false, firstIsShown_ = false;
     double nextTime_ = 0;
     std::vector<AccessUnit> held_;  // until the first timestamp tells their times
-    int64_t latestTime_ = StreamTimeline::kNoTime;
+    int64_t latestTime_ = kNoTime;
 
     struct {
         int64_t timestamp = 0;  // 0 unknown

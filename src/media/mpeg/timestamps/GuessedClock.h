@@ -4,12 +4,17 @@
 // single one may be false, and the source's clock doesn't follow. The others do when theirs come nearer to
 // that. What the source tells later holds again, and breaks the clock once more only where the timestamps
 // don't go on.
+//
+// Two recordings were joined, and the second tells no clock (in seconds, with the breaks before each):
+//
+//     told        100/0  101/0  101/0  101/0   101/0
+//     pictures    101    102    7001   7002    7003
+//     Read        100/0  101/0  101/0  7002/1  7003/1
 #pragma once
 
 #include "core/MediaTime.h"
-#include "media/mpeg/timestamps/SourceClock.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
-#include <cstdint>
 #include <map>
 
 /// That data may come before it is needed: slides come before those that refer to them.
@@ -17,27 +22,26 @@ constexpr int64_t kFarthestAhead = 60 * kTicksPerSecond;
 
 class GuessedClock {
 public:
-    /// By which clock a stream goes that comes with this timestamp, when the source has told that one last. A
-    /// timestamp of 0 says nothing.
-    SourceClock Follow(int32_t streamID, int64_t timestamp, const SourceClock& told);
+    /// When a unit came that has this timestamp, or 0, and `told` is what the source has said last.
+    ClockReading Read(int32_t streamID, int64_t timestamp, const ClockReading& told);
 
 private:
     struct Stream {
-        uint32_t breaks;
-        SourceClock last{};  // its last timestamp
+        uint32_t breaks;      // before its next unit
+        ClockReading last{};  // its last timestamp
     };
 
-    void HearAgain(const Stream& stream, int64_t timestamp, const SourceClock& told);
-    void Follow(Stream& stream, int64_t timestamp, const SourceClock& told, bool isHeard);
+    bool IsHeard(const ClockReading& told) const;
+    void EndSilence(const Stream& stream, int64_t timestamp, const ClockReading& told);
+    void NoteTimestamp(Stream& stream, int64_t timestamp, const ClockReading& told);
     bool IsJump(const Stream& stream, int64_t timestamp) const;
 
     std::map<int32_t, Stream> streams_;
-    SourceClock newest_;  // of those
+    ClockReading newest_;  // of their last timestamps
     struct {
-        int64_t timestamp = 0;  // 0 none
-        int64_t told = -1;
-    } doubtful_;               // far from its stream's last one
+        int64_t timestamp = 0, told = 0;
+    } doubt_;                  // the last timestamp that lay far from the one before it in its stream
     bool isSilent_ = true;     // the source doesn't tell its clock now
-    SourceClock lastTold_;     // before that
+    ClockReading lastTold_;    // before that
     uint32_t moreBreaks_ = 0;  // than the source has told
 };

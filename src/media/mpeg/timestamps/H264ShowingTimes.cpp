@@ -1,13 +1,12 @@
 #include "media/mpeg/timestamps/H264ShowingTimes.h"
 
 #include "core/MediaTime.h"
-#include "media/mpeg/timestamps/StreamTimeline.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
 #include <algorithm>
 #include <cmath>
 #include <iterator>
 
-constexpr int64_t kNoTime = StreamTimeline::kNoTime;
 constexpr int64_t kMaxOrderStep = 2 * 64;  // no decoder keeps frames for longer
 
 int64_t H264ShowingTimes::Add(const CodedPictureInfo& picture, int64_t decodeTime, int64_t statedTime) {

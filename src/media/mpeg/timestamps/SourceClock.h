@@ -1,25 +1,26 @@
-// A program or transport stream's own clock (SCR, PCR), by which all of its streams go.
+// Follows a program or transport stream's own clock (SCR, PCR), by which all of its streams go.
+//
+// It breaks where it goes back, or on by more than ten seconds. But sources may not tell it while their
+// pictures stand still: where sound went on, or there is none and nothing is missing, that was a pause.
+//
+//     told (s)   10   10.1  50.1 (40 s of sound between)  50.2  7000  7000.1  3
+//     breaks     0    0     0                             0     1     1       2
 #pragma once
 
 #include "Lib/AV/ts/TSPacket.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
-#include <cstdint>
 #include <map>
 #include <span>
 
-/// What it said last.
-struct SourceClock {
-    int64_t time = -1;    // 33 bits; -1 unknown
-    uint32_t breaks = 0;  // how often it has jumped before
-};
-
-class SourceClockWatch {
+class SourceClock {
 public:
-    const SourceClock& Get() const { return clock_; }
+    /// What it said last.
+    const ClockReading& Get() const { return last_; }
     /// Reading begins elsewhere, and so does the count of breaks.
     void Jump();
     /// In another piece of a disc's title the clock may be any.
-    void Break() { ++clock_.breaks; }
+    void Break() { ++last_.breaks; }
     /// The program stream says that it ends. Some do in the midst of a film, where the clock goes on.
     void End() { hasEnded_ = true; }
     /// A packet of sound has begun.
@@ -36,12 +37,12 @@ private:
     int64_t GetLongestSound() const;
     void Follow(int64_t time, int64_t longestHole);
 
-    SourceClock clock_;
+    ClockReading last_;
+    // Since then:
+    int64_t soundPackets_ = 0;
+    bool lacksPackets_ = false, hasEnded_ = false;
+    // In all:
     bool hasSound_ = false;
-    int64_t soundPackets_ = 0;                  // since the clock was told
-    int64_t heardPackets_ = 0, heardTime_ = 0;  // of sound, before that
-    std::map<int, int> counters_;               // of the last packets, by PID
-    bool lacksPackets_ = false;                 // since the clock was told
-    bool hasPaused_ = false;                    // before it was told
-    bool hasEnded_ = false;                     // since it was told
+    int64_t heardPackets_ = 0, heardTime_ = 0;  // of sound, where the clock went on
+    std::map<int, int> counters_;               // of the last transport packets, by PID
 };

@@ -10,15 +10,15 @@
 
 namespace {
 
-constexpr int64_t kRounding = kTicksPerSecond / 50;  // less than a frame
-constexpr int64_t kMostAhead =
-    10 * kTicksPerSecond;  // of the clock: data comes some time before it is needed
+constexpr int64_t kRounding = kTicksPerSecond / 50;   // less than a frame
+constexpr int64_t kMoment = kTicksPerSecond / 10;     // by which the last sound may outlast the pictures
+constexpr int64_t kMostAhead = 10 * kTicksPerSecond;  // of the clock: data comes before it is needed
 
 }  // namespace
 
-bool KeepsStep(int64_t timestamp, const SourceClock& clock) {
+bool KeepsStep(int64_t timestamp, const ClockReading& clock) {
     const int64_t lead = GetTimestampStep(clock.time, timestamp);
-    return clock.time >= 0 && lead >= -kTicksPerSecond && lead <= kMostAhead;
+    return clock.time != 0 && lead >= -kTicksPerSecond && lead <= kMostAhead;
 }
 
 int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate) {
@@ -34,12 +34,12 @@ void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
 void StreamTimeline::Add(Unit unit) {
     const bool isSubtitle = unit.kind == Unit::Kind::kSubtitles;
     const int64_t told = unit.clock.time;
-    unit.clock = clock_.Follow(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.clock);
+    unit.clock = clock_.Read(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.clock);
     // Pictures are whole later than the sound that came with them. And guesses are ahead of the clock.
     const bool isLate =
         newest_.breaks > unit.clock.breaks || (newest_.breaks == unit.clock.breaks && !isNewestGuess_ &&
                                                GetTimestampStep(newest_.time, unit.clock.time) < 0);
-    if (newest_.time < 0 || !isLate) {
+    if (newest_.time == 0 || !isLate) {
         newest_ = unit.clock;
         isNewestGuess_ = unit.clock.time != told;
     }
@@ -65,14 +65,14 @@ bool StreamTimeline::IsNextKnown() {
     return (isClockTold && hasFollower) || HasWaited(next.clock);
 }
 
-bool StreamTimeline::HasWaited(const SourceClock& clock) const {
+bool StreamTimeline::HasWaited(const ClockReading& clock) const {
     constexpr int64_t kLongest = 2 * kTicksPerSecond;
     constexpr size_t kMostUnits = 500;
     return isFinished_ || newest_.breaks != clock.breaks || units_.size() >= kMostUnits ||
            GetTimestampStep(clock.time, newest_.time) > kLongest;
 }
 
-int64_t StreamTimeline::FindOffset(const SourceClock& clock) const {
+int64_t StreamTimeline::FindOffset(const ClockReading& clock) const {
     const auto stretch =
         std::ranges::find_if(stretches_.rbegin(), stretches_.rend(),
                              [&](const Stretch& stretch) { return stretch.breaks <= clock.breaks; });
@@ -97,10 +97,9 @@ bool StreamTimeline::IsContradicted(const Unit& unit) const {
         stream != streams_.end() && next != units_.end() && next->clock.breaks == unit.clock.breaks;
     if (!isJudged) return false;
     const int64_t last = stream->second.lastTimestamp;
-    const auto getDistance = [](int64_t a, int64_t b) { return std::abs(GetTimestampStep(a, b)); };
-    return getDistance(last, unit.timestamp) >
+    return GetDistance(last, unit.timestamp) >
                (stream->second.isOrdered ? kTicksPerSecond : kFarthestAhead) &&
-           getDistance(last, next->timestamp) < getDistance(unit.timestamp, next->timestamp);
+           GetDistance(last, next->timestamp) < GetDistance(unit.timestamp, next->timestamp);
 }
 
 /// The time of the unit's timestamp, or where it goes on without one.
@@ -143,7 +142,7 @@ std::optional<int64_t> StreamTimeline::TakeNext() {
 
 /// The first timestamp with which each stream comes behind a break. Those that came before the clock was told
 /// belong there when they are nearer to what follows than to what was before.
-StreamTimeline::Starts StreamTimeline::FindStarts(const SourceClock& clock) const {
+StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) const {
     constexpr int64_t kFarthestFromClock = 15 * kTicksPerSecond;
     Starts starts;
     for (size_t i = 0; i < units_.size(); ++i) {
@@ -160,8 +159,7 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const SourceClock& clock) cons
         const auto start = starts.find(unit.streamID);
         if (unit.timestamp == 0 || start == starts.end() || i >= start->second) continue;
         int64_t& last = lasts.try_emplace(unit.streamID, unit.clock.time).first->second;
-        const auto getStep = [&](int64_t other) { return std::abs(GetTimestampStep(other, unit.timestamp)); };
-        if (getStep(last) > getStep(units_[start->second].timestamp))
+        if (GetDistance(last, unit.timestamp) > GetDistance(units_[start->second].timestamp, unit.timestamp))
             start->second = i;
         else
             last = unit.timestamp;
@@ -170,7 +168,7 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const SourceClock& clock) cons
 }
 
 /// Whether the offset behind this break is known now.
-bool StreamTimeline::Join(SourceClock clock) {
+bool StreamTimeline::Join(ClockReading clock) {
     const Starts starts = FindStarts(clock);
     const int64_t same = stretches_.back().offset;
     const int64_t offset = ChooseOffset(starts);
@@ -213,44 +211,59 @@ std::optional<int64_t> StreamTimeline::FindRepeated(const Unit& start) const {
     return repeated != moments.end() ? std::optional(repeated->time) : std::nullopt;
 }
 
-/// Pictures go on evenly, though the last sound may have been a moment longer. A receiver that has connected
-/// once more may repeat the last moment of all streams.
-int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
-    constexpr int64_t kMoment = kTicksPerSecond / 10;
-    const int64_t same = stretches_.back().offset;
-    std::optional<int64_t> most, pictures;
-    const Unit* first = nullptr;
-    bool isRepeated = true, goesOn = false, isAmongOthers = true;
+/// Of the streams that were there before the break.
+std::vector<StreamTimeline::Joint> StreamTimeline::FindJoints(const Starts& starts) const {
+    std::vector<Joint> joints;
     for (const auto& [id, place] : starts) {
         if (!streams_.contains(id)) continue;
         const Unit& start = units_[place];
-        const int64_t end = FindEnd(place), own = end - start.timestamp,
-                      offset = Unwrap(own, most.value_or(own));
-        goesOn |= std::abs(Unwrap(own, same) - same) <= kRounding;
-        isRepeated &= FindRepeated(start).has_value();
-        const int64_t time = Unwrap(start.timestamp + same, end);
-        isAmongOthers &= time >= end && std::ranges::any_of(streams_, [&](const auto& stream) {
-                             return time <= int64_t(stream.second.end);
-                         });
-        most = std::max(most.value_or(offset), offset);
-        if (start.kind == Unit::Kind::kPictures) pictures = offset;
-        if (!first) first = &start;
+        const int64_t end = FindEnd(place), offset = end - start.timestamp;
+        joints.push_back({start, end, Unwrap(offset, joints.empty() ? offset : joints[0].offset)});
     }
-    // One that has paused may only seem to go on: clips of a camera all count from the same time.
-    if (goesOn && Unwrap(*most, same) - same <= kMoment) return same;
-    if (first && isAmongOthers) return same;  // slides may be written behind all of the sound
-    if (!first) {                             // other streams than before
-        if (starts.empty()) return same;
-        first = &units_[starts.begin()->second];
-        const int64_t time = Unwrap(first->timestamp + same, latest_);
+    return joints;
+}
+
+int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
+    const int64_t same = stretches_.back().offset;
+    if (starts.empty()) return same;
+    const std::vector<Joint> joints = FindJoints(starts);
+    const Unit& first = joints.empty() ? units_[starts.begin()->second] : joints[0].start;
+    int64_t offset = latest_ - first.timestamp;  // of other streams than before
+    if (joints.empty()) {
         // Where reading begins, its time was told.
-        if (streams_.empty() && std::abs(time - latest_) <= kMostAhead) return same;
-        most = latest_ - first->timestamp;
-    } else if (isRepeated) {
-        return *FindRepeated(*first) - first->timestamp;
+        if (streams_.empty() && std::abs(Unwrap(same - offset, 0)) <= kMostAhead) return same;
+    } else {
+        if (KeepsOffset(joints)) return same;
+        // A receiver that has connected once more may repeat the last moment of all streams.
+        if (std::ranges::all_of(joints,
+                                [&](const Joint& joint) { return FindRepeated(joint.start).has_value(); }))
+            return *FindRepeated(first) - first.timestamp;
+        offset = std::ranges::max_element(joints, {}, &Joint::offset)->offset;
+        // Pictures go on evenly, though the last sound may have been a moment longer.
+        for (const Joint& joint : joints)
+            if (joint.start.kind == Unit::Kind::kPictures && offset - joint.offset <= kMoment)
+                offset = joint.offset;
     }
-    if (pictures && *most - *pictures <= kMoment) most = pictures;
-    if (!hole_) return *most;
-    const int64_t time = hole_->pieceStart + GetTimeInPiece(first->timestamp, hole_->timeInPiece);
-    return std::max(*most, time - first->timestamp);
+    if (!hole_) return offset;
+    const int64_t time = hole_->pieceStart + GetTimeInPiece(first.timestamp, hole_->timeInPiece);
+    return std::max(offset, time - first.timestamp);
+}
+
+/// Whether the offset stays, as one stream simply goes on where it ended. One that has paused may only seem
+/// to: clips of a camera all count from the same time, and then another would go back. Slides may be written
+/// behind all of the sound: then they go on within its time.
+bool StreamTimeline::KeepsOffset(const std::vector<Joint>& joints) const {
+    const int64_t same = stretches_.back().offset;
+    const auto getStepBack = [&](const Joint& joint) { return Unwrap(joint.offset, same) - same; };
+    const bool doesOne = std::ranges::any_of(
+        joints, [&](const Joint& joint) { return std::abs(getStepBack(joint)) <= kRounding; });
+    if (doesOne &&
+        std::ranges::all_of(joints, [&](const Joint& joint) { return getStepBack(joint) <= kMoment; }))
+        return true;
+    return std::ranges::all_of(joints, [&](const Joint& joint) {
+        const int64_t time = joint.end - getStepBack(joint);
+        return time >= joint.end && std::ranges::any_of(streams_, [&](const auto& stream) {
+                   return time <= int64_t(stream.second.end);
+               });
+    });
 }

@@ -5,12 +5,21 @@
 // timestamps, however early a stream is sent and wherever it pauses or begins. Behind a break the streams
 // wait for each other. If one simply goes on where it ended, the offset stays. Else the new one is the
 // smallest with which no stream goes back over what it has already had.
+//
+// Two recordings of two seconds were joined. Up to the break pictures last until 2, and sound until 1.5, so
+// behind it they could begin with -4999 and -4999.3. The larger offset leaves half a second without sound
+// (all in seconds):
+//
+//     clock           100   101   5000   5001
+//     pictures        101   102   5001   5002
+//     sound           100.5 101.5 5000.8 5001.8
+//     offset         -101  -101  -4999  -4999
+//     pictures shown    0     1      2      3
+//     sound heard      -0.5   0.5    1.8    2.8
 #pragma once
 
 #include "media/mpeg/timestamps/GuessedClock.h"
-#include "media/mpeg/timestamps/Timestamp.h"
 
-#include <cstdint>
 #include <deque>
 #include <map>
 #include <optional>
@@ -18,7 +27,7 @@
 
 /// Data comes when it is needed, or some seconds earlier. Else the timestamp belongs behind a pause, or is
 /// damaged.
-bool KeepsStep(int64_t timestamp, const SourceClock& clock);
+bool KeepsStep(int64_t timestamp, const ClockReading& clock);
 
 /// How far inside a piece a timestamp lies whose clock may count from the piece's beginning, as on most
 /// discs.
@@ -26,8 +35,6 @@ int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate);
 
 class StreamTimeline {
 public:
-    static constexpr int64_t kNoTime = INT64_MIN;
-
     /// An access unit, or the beginning of a packet.
     struct Unit {
         enum class Kind { kPictures, kSound, kSubtitles };
@@ -36,8 +43,8 @@ public:
         int64_t timestamp = 0;         // 0 none
         bool hasDecodingTime = false;  // else it may be of showing
         double duration = 0;           // ticks; 0 unknown
-        SourceClock clock{};
-        size_t contents = 0;  // their hash
+        ClockReading clock{};
+        size_t contents = 0;  // a hash of its bytes
     };
 
     /// Here this timestamp means this time. Forgets all before.
@@ -62,36 +69,44 @@ private:
         int64_t offset;
     };
     struct Stream {
-        double end = 0;  // of the last unit
+        double end = 0;  // of the last unit, a time
         int64_t offset = 0;
         int64_t lastTimestamp = 0;
-        int64_t step = 0;  // between the last timestamps
-        bool isOrdered = false;
+        int64_t step = 0;        // between the last timestamps
+        bool isOrdered = false;  // by its timestamps, as they are those of decoding
         struct Moment {
             int64_t timestamp;
             size_t contents;
             int64_t time;
         };
-        std::deque<Moment> lastMoments{};
+        std::deque<Moment> lastMoments{};  // up to a second
 
         int64_t Add(const Unit& unit, int64_t offset);
     };
     using Starts = std::map<int32_t, size_t>;  // by stream; places in the queue
+    /// Where a stream goes on behind a break.
+    struct Joint {
+        const Unit& start;
+        int64_t end;     // of what it had before, a time
+        int64_t offset;  // with which it begins right there
+    };
 
-    bool HasWaited(const SourceClock& clock) const;
+    bool HasWaited(const ClockReading& clock) const;
     bool GoesOn(const Unit& unit) const;
     bool IsContradicted(const Unit& unit) const;
-    int64_t FindOffset(const SourceClock& clock) const;
-    Starts FindStarts(const SourceClock& clock) const;
-    bool Join(SourceClock clock);
+    int64_t FindOffset(const ClockReading& clock) const;
+    Starts FindStarts(const ClockReading& clock) const;
+    bool Join(ClockReading clock);
+    std::vector<Joint> FindJoints(const Starts& starts) const;
     int64_t FindEnd(size_t place) const;
     std::optional<int64_t> FindRepeated(const Unit& start) const;
     int64_t ChooseOffset(const Starts& starts) const;
+    bool KeepsOffset(const std::vector<Joint>& joints) const;
 
     std::deque<Unit> units_;
     bool isFinished_ = false;
     GuessedClock clock_;
-    SourceClock newest_;
+    ClockReading newest_;
     bool isNewestGuess_ = false;
     std::vector<Stretch> stretches_;
     uint32_t knownBreaks_ = 0;  // up to which offsets are known

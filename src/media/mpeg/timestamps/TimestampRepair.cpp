@@ -60,14 +60,14 @@ std::map<int32_t, Beginning> ReadBeginnings(const std::shared_ptr<CBigFile>& fil
             measured += stream.leads.size() == kEnough;
         }
     };
-    SourceClock clock;
+    ClockReading clock;
     MPSPacket packet;
     while (measured < count && demuxer.ReadNextPacket(packet)) {
         const bool isWanted =
             std::ranges::count(streamIDs, packet.streamID) > 0;  // the clock may be another's
-        if (!isWanted || packet.pts == 0 || packet.clock.time < 0) continue;
-        const SourceClock last = std::exchange(clock, packet.clock);
-        if (last.time >= 0 && last.breaks != clock.breaks) return beginnings;
+        if (!isWanted || packet.pts == 0 || packet.clock.time == 0) continue;
+        const ClockReading last = std::exchange(clock, packet.clock);
+        if (last.time != 0 && last.breaks != clock.breaks) return beginnings;
         if (last.time != clock.time) addPackets();
         if (std::ranges::any_of(beginnings,
                                 [](const auto& stream) { return stream.second.leads.size() >= kMost; }))
@@ -117,7 +117,7 @@ TimestampRepair::TimestampRepair(const std::shared_ptr<CBigFile>& file, std::spa
 }
 
 void TimestampRepair::Jump() {
-    clock_ = -1;
+    clock_ = 0;
     for (auto& [id, stream] : streams_) stream.last = 0;
 }
 
@@ -130,7 +130,7 @@ void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) {
     const bool goesOn = last != 0 && step != 0 && std::abs(step) <= kTicksPerSecond;
     const int64_t lead = GetTimestampStep(clock_, piece.pts + stream.shift);
     const bool isDue = lead >= std::min<int64_t>(stream.usualLead, 0) - kMostLate && lead <= kLongestPause;
-    const bool isTrue = goesOn || clock_ < 0 || isDue;
+    const bool isTrue = goesOn || clock_ == 0 || isDue;
     if (!isTrue && !std::exchange(stream.hasFalse, true))
         platform::Log("Stream ", streamID, " has false timestamps, which are left out: the first lies ",
                       GetSeconds(lead), " s from the clock");

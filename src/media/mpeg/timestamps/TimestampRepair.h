@@ -1,5 +1,13 @@
 // Some recordings give picture and sound timestamps that lie far apart, and single ones may be false. Data
 // still comes when it is due, so the source's clock tells what belongs together and what is true.
+//
+// Sound was stamped an hour late, and the third timestamp of the pictures is false (in seconds):
+//
+//     clock             10     10.1   10.2   10.3
+//     pictures          10.5   10.6    3.1   10.8      3.1 is past, and doesn't go on from 10.6
+//     repaired          10.5   10.6   none   10.8
+//     sound           3610.4 3610.5 3610.6 3610.7
+//     repaired          10.5   10.6   10.7   10.8      its first timestamp becomes that of the pictures
 #pragma once
 
 #include "core/files/CBigFile.h"
@@ -22,7 +30,7 @@ public:
     bool HasMeasured() const { return !clockPIDs_.empty(); }
     /// Whether a transport stream's packets with this PID may carry the clock that the streams go by.
     bool TellsClock(int32_t pid) const { return clockPIDs_.contains(pid); }
-    /// What the source's clock says, 33 bits; before the packets behind it.
+    /// What the source's clock says; before the packets behind it.
     void NoteClock(int64_t time) { clock_ = time; }
     /// Reading goes on elsewhere.
     void Jump();
@@ -32,13 +40,13 @@ public:
 
 private:
     struct Stream {
-        int64_t usualLead;  // how much earlier than they are due the data come; some are always late
-        int64_t shift = 0;
-        int64_t last = 0;       // as it came; 0 none yet
-        bool hasFalse = false;  // which was told
+        int64_t usualLead;      // how much earlier than they are due the data come; some are always late
+        int64_t shift = 0;      // to the other streams
+        int64_t last = 0;       // timestamp, as it came
+        bool hasFalse = false;  // for the log
     };
 
     std::map<int32_t, Stream> streams_;  // that keep to the clock
     std::set<int32_t> clockPIDs_;
-    int64_t clock_ = -1;
+    int64_t clock_ = 0;  // 0 unknown
 };

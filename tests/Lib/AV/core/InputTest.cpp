@@ -317,7 +317,7 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
         for (const Stamp& stamp : stamps)
             packets.push_back({.kind = stamp.kind,
                                .pts = stamp.in * kUnit % kTimestampRange,
-                               .clock = {stamp.clock < 0 ? -1 : stamp.clock * kUnit}});
+                               .clock = {stamp.clock < 0 ? 0 : stamp.clock * kUnit}});
         for (const AVFeedPacket& packet : packets) splicer.Add(packet);
         splicer.Finish();
         for (size_t i = 0; i < stamps.size(); ++i) {

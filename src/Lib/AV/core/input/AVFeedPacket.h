@@ -37,7 +37,7 @@ struct AVFeedPacket {
     int32_t remainingPESLength = 0;      // payload bytes of the PES packet that starts here; 0 unknown
     int64_t position = 0;                // of the container's packet in the input
     int64_t pts = 0, dts = 0;            // 0: none
-    SourceClock clock{};                 // when it came
+    ClockReading clock{};                // when it came
     int64_t indexTime = 0;               // the time of the movie's index at this place; -1 none
     uint32_t flags = 0;
     int32_t streamID = -1, extensionStreamID = -1;

@@ -103,8 +103,8 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
 
 void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
     if (const int64_t clock = ReadPackClock(bytes); clock >= 0) {
-        repair_->NoteClock(clock);
         clock_.Note(bytes);
+        repair_->NoteClock(clock_.Get().time);
         soundFollower_.NoteClock(clock);
         pictureFollower_.NoteClock(clock);
     }

@@ -47,7 +47,7 @@ private:
     std::array<int32_t, kSlotCount> lastIdentifiers_{};
     std::optional<int64_t> estimatedTime_;
     std::optional<TimestampRepair> repair_;
-    SourceClockWatch clock_;
+    SourceClock clock_;
     SoundFollower soundFollower_, pictureFollower_{SoundFollower::IsVideo};
     int64_t nextPosition_ = -1;  // where a read goes on from the last
 };

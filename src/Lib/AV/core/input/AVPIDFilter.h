@@ -82,7 +82,7 @@ private:
         return firstPrograms_.value_or(std::vector<Program>());
     };
     TimestampRepair repair_;  // as it was measured
-    SourceClockWatch clock_;
+    SourceClock clock_;
     PerSlot<int32_t> feedKinds_{};
     PerSlot<bool> isSwitched_{};  // the next record begins another stream
     std::vector<AVStreamPIDEntry> streams_, programStreams_;
