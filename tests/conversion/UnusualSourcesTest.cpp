@@ -293,8 +293,10 @@ for p in range(len(d) // 376 * 188, len(d), 188):
     if d[p + 3] & 0x20 and d[p + 4] and d[p + 5] & 0x10:
         struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 180000000)")sh",
      "", "good.ts"},
+    {"FirstTimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0'))"), "duration: 3.0", "good.ts"},
     {"TimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0', len(d) // 2))"), "duration: 3.0",
      "good.ts"},
+    {"LastTimestampWithAWrongBit", WithAWrongBit(R"(rindex(b'\0\0\1\xC0'))"), "duration: 3.0", "good.ts"},
     {"JoinedRecordingsWhoseSoundIsAMomentLonger",  // but their pictures go on evenly
      "ff $V $A -c:v libx264 -c:a aac a.ts; cat a.ts a.ts >in.ts; "
      "ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 good.mov",

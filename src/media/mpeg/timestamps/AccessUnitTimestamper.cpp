@@ -64,8 +64,6 @@ void AccessUnitTimestamper::Add(AccessUnit unit) {
         unit.duration = usualDuration_;
         if (stated > 0) stated = usualDuration_;
     }
-    // Some disc writers count on where the rate changes: pictures would be decoded after they are shown.
-    if (unit.pts != 0 && unit.dts != 0 && GetTimestampStep(unit.dts, unit.pts) < 0) unit.dts = 0;
     if (IsSubtitleCodec(codec_)) {
         TimedUnit timed{std::move(unit), streamID_, codec_};
         if (timed.unit.pts != 0) timed.time = timed.decodeTime = timed.unit.pts + timed.unit.offset;

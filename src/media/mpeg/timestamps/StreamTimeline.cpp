@@ -88,14 +88,19 @@ bool StreamTimeline::GoesOn(const Unit& unit) const {
            lateness <= kTicksPerSecond;
 }
 
-/// It lies far from where its stream was, and the next timestamp is there again.
+/// A single timestamp may be false. Then it lies far from where its stream was, and the next one is there
+/// again. Of the first and the last one the clock tells.
 bool StreamTimeline::IsContradicted(const Unit& unit) const {
     const auto stream = streams_.find(unit.streamID);
     const auto next = std::ranges::find_if(
         units_, [&](const Unit& other) { return other.streamID == unit.streamID && other.timestamp != 0; });
-    const bool isJudged =
-        stream != streams_.end() && next != units_.end() && next->clock.breaks == unit.clock.breaks;
-    if (!isJudged) return false;
+    const bool isFirst = stream == streams_.end(), isLast = next == units_.end();
+    const auto getLead = [](const Unit& other) {
+        return GetTimestampStep(other.clock.time, other.timestamp);
+    };
+    if (isLast) return isFinished_ && !isFirst && getLead(unit) > kFarthestAhead;
+    if (next->clock.breaks != unit.clock.breaks) return false;
+    if (isFirst) return getLead(unit) > kMostAhead && getLead(*next) <= kMostAhead;
     const int64_t last = stream->second.lastTimestamp;
     return GetDistance(last, unit.timestamp) >
                (stream->second.isOrdered ? kTicksPerSecond : kFarthestAhead) &&
@@ -129,7 +134,8 @@ std::optional<int64_t> StreamTimeline::TakeNext() {
         return stream->second.offset;
     }
     if (!GoesOn(unit) && IsContradicted(unit)) {
-        streams_[unit.streamID].end += unit.duration;
+        if (const auto stream = streams_.find(unit.streamID); stream != streams_.end())
+            stream->second.end += unit.duration;
         return std::nullopt;
     }
     Stream& stream = streams_.try_emplace(unit.streamID, Stream{double(latest_)}).first->second;

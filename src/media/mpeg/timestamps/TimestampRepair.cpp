@@ -122,6 +122,9 @@ void TimestampRepair::Jump() {
 }
 
 void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) {
+    // No picture is decoded after it is shown, though some disc writers say so where the rate changes.
+    const int64_t delay = piece.dts != 0 ? GetTimestampStep(piece.dts, piece.pts) : 0;
+    if (delay < 0 || delay > kLongestPause) piece.dts = 0;
     const auto found = streams_.find(streamID);
     if (found == streams_.end() || piece.pts == 0) return;
     Stream& stream = found->second;
