@@ -763,7 +763,7 @@ TEST(KavelConvert, ItsLogTellsWhyFilmsAreRefused) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
         ff $V -c:v libvpx-vp9 -deadline realtime vp9.webm; ff $A sound.mp4; ff $V cut.mp4; truncate -s 9999 cut.mp4
-        seq 999 >text.avi; echo >letter.pdf; printf x >$'red\e[31m\xc2\x9b.mp4'
+        seq 999 >text.avi; echo >letter.pdf; printf x >$'red\e[31m\xc2\x9b\x9b.mp4'
         KAVEL_LOG=1 kavel-convert *.*)sh");
     for (const char* line :
          {"vp9.webm: refused as a movie file, kErrNoUsableStream, codec 'VP9 ', no codec .*copy such "
@@ -771,6 +771,6 @@ TEST(KavelConvert, ItsLogTellsWhyFilmsAreRefused) {
           "sound.mp4: refused as a movie file, kErrNoUsableStream, no track with pictures: ",
           "cut.mp4: refused as a movie file, kErrNoUsableStream, no moov: ",
           "text.avi: refused .* no known container: ", "letter.pdf: refused by its name: ",
-          "red\\?.31m\\?\\.mp4: refused as "})
+          "red\uFFFD.31m\uFFFD\uFFFD\\.mp4: refused as "})
         EXPECT_THAT(outcome.errors, testing::ContainsRegex(line));
 }

@@ -3,6 +3,7 @@
 #include "core/Texts.h"
 #include "core/threads/LXThread.h"
 #include "platform/base/MainLoop.h"
+#include "platform/base/Printable.h"
 
 #include <cstdio>
 
@@ -22,7 +23,7 @@ void TellOfRemains(const std::string& file) {
             if (GetRemainsHandler()) GetRemainsHandler()(message);
         });
     else
-        std::fprintf(stderr, "%s\n", message.GetUTF8CString().c_str());
+        std::fprintf(stderr, "%s\n", platform::MakePrintable(message.GetUTF8CString()).c_str());
 }
 
 }  // namespace

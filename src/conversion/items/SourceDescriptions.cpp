@@ -2,11 +2,11 @@
 
 #include "core/ASCII.h"
 #include "core/Texts.h"
-#include "core/text/ControlCharacters.h"
 #include "core/text/Languages.h"
 #include "import/FormatNames.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
+#include "platform/base/Printable.h"
 
 #include <unicode/uchar.h>
 
@@ -135,7 +135,5 @@ TCFString JoinSentences(const TCFString& message, const TCFString& explanation) 
 }
 
 std::string MakePrintable(const TCFString& text) {
-    std::u16string units = text.GetUTF16();
-    std::ranges::replace_if(units, IsControlCharacter, u'\uFFFD');
-    return TCFString(std::move(units)).GetUTF8CString();
+    return platform::MakePrintable(text.GetUTF8CString());
 }

@@ -1,8 +1,8 @@
 #include "core/text/TCFString.h"
 
-#include "core/text/ControlCharacters.h"
 #include "core/threads/LXTime.h"
 #include "platform/base/Locale.h"
+#include "platform/base/Printable.h"
 #include "platform/base/Volumes.h"
 
 #include <sys/vfs.h>
@@ -282,7 +282,7 @@ TCFString TCFString::ToFileName(size_t maxLength, const char* folderPath) const 
     constexpr std::u16string_view kRestricted = u"\\:*?\"<>|";
     std::u16string units = GetUTF16();
     for (char16_t& unit : units) {
-        if (unit == u'/' || IsControlCharacter(unit) ||
+        if (unit == u'/' || platform::IsControlCharacter(unit) ||
             (restricted && kRestricted.find(unit) != kRestricted.npos)) {
             unit = u'-';
         }

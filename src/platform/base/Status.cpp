@@ -1,5 +1,7 @@
 #include "platform/base/Status.h"
 
+#include "platform/base/Printable.h"
+
 #include <cstdio>
 #include <exception>
 
@@ -10,7 +12,7 @@ bool CatchAndReport(const char* where, const std::function<void()>& action) noex
         action();
         return true;
     } catch (const std::exception& exception) {
-        std::fprintf(stderr, "kavel: %s: %s\n", where, exception.what());
+        std::fprintf(stderr, "kavel: %s: %s\n", where, MakePrintable(exception.what()).c_str());
     } catch (...) {
         std::fprintf(stderr, "kavel: %s: unknown exception\n", where);
     }
