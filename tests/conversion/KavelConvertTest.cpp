@@ -607,12 +607,17 @@ END
 TEST(KavelConvert, ItsStatusTellsWhetherTheResultLacksParts) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
-        ff $V $A -movflags faststart torn.mp4; ff $V $A -live 1 stopped.mkv
-        for film in torn.mp4 stopped.mkv; do
-            truncate -s $(($(stat -c %s $film) / 2)) $film; kavel-convert $film >/dev/null; echo $film $?
-        done)");
-    EXPECT_EQ(outcome.output, "torn.mp4 3\nstopped.mkv 0\n") << outcome.errors;
-    EXPECT_THAT(outcome.errors, HasSubstr("“stopped.mkv” breaks off"));
+        ff $V $A whole.mp4; ff $V $A -movflags faststart torn.mp4; ff $V $A torn.ts
+        ff $V $A -c:a opus -strict -2 -f mpegts opus.ts
+        printf '1\n00:00:00,000 --> 00:00:01,000\nHello\n' >whole.srt
+        for film in torn.*; do truncate -s $(($(stat -c %s $film) / 2 + 1)) $film; done
+        for films in '--cut 0-2 --subtitle 1 whole.mp4' torn.mp4 torn.ts opus.ts 'whole.mp4 torn.ts' 'torn.ts none.mp4'
+        do kavel-convert $films >/dev/null; echo $films: $?; done)");
+    EXPECT_EQ(outcome.output,
+              "--cut 0-2 --subtitle 1 whole.mp4: 0\ntorn.mp4: 3\ntorn.ts: 3\nopus.ts: 3\n"
+              "whole.mp4 torn.ts: 3\ntorn.ts none.mp4: 1\n")
+        << outcome.errors;
+    EXPECT_THAT(outcome.errors, HasSubstr("“whole.mp4” never appear")) << "nothing is missing";
 }
 
 TEST(KavelConvert, ReplacesOnlyEarlierResults) {

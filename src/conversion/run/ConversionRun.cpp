@@ -102,7 +102,7 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
              GetText(texts::kPartlyReadAdvice)});
     if (source.breakSeconds > 0)
         messages.push_back({GetText(texts::kBreaksOff, name, FormatLength(source.breakSeconds)),
-                            GetText(texts::kBreaksOffAdvice), kIsHint});
+                            GetText(texts::kBreaksOffAdvice)});
     if (source.pauseSeconds > 0)
         messages.push_back(
             {GetText(texts::kPausesLeftOut, name, FormatDecimal(source.pauseSeconds / 3600, 1)),
@@ -691,7 +691,7 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
         if (const BasicMovieInfo& info = each.item->GetMovieInfo(); info.microphones > 0)
             report({GetText(texts::kHasOtherMicrophones, each.item->GetSourceSpec().GetName(),
                             std::to_string(info.microphones), std::to_string(info.selectedAudio + 1)),
-                    GetText(texts::kHasOtherMicrophonesAdvice), kIsHint});
+                    GetText(texts::kHasOtherMicrophonesAdvice)});
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;
