@@ -455,12 +455,22 @@ TEST(KavelConvert, TellsThatTheUSBEncoderDidntWork) {
 
 TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     const ScratchFolder folder;
-    for (const char* arguments : {"", "--nonsense a.mp4", "--to nowhere a.mp4", "--cut 5 a.mp4",
-                                  "--cut 5-2 a.mp4", "--preset Nothing a.mp4", "--encoder X a.mp4", "--audio",
-                                  "-o out a.mp4", "''", "--to '' a.mp4", "--cut nan-1 a.mp4"}) {
+    for (const auto& [arguments, words] : {std::pair("", "Which files"),
+                                           {"--nonsense a.mp4", "no option --nonsense;"},
+                                           {"-o out a.mp4", "no option -o;"},
+                                           {"--join=3 a.mp4", "no option --join=3;"},
+                                           {"--audio", "--audio needs a value"},
+                                           {"--to '' a.mp4", "--to needs a value"},
+                                           {"''", "is empty"},
+                                           {"--to nowhere a.mp4", "nowhere"},
+                                           {"--preset Nothing a.mp4", "“Nothing”"},
+                                           {"--encoder X a.mp4", "--encoder is"},
+                                           {"--cut 5 a.mp4", "--cut wants"},
+                                           {"--cut 5-2 a.mp4", "“5-2”"},
+                                           {"--cut nan-1 a.mp4", "“nan”"}}) {
         const Outcome outcome = Convert(folder, arguments);
         EXPECT_EQ(outcome.status, 2) << arguments;
-        EXPECT_THAT(outcome.errors, AllOf(Not(""), Not(HasSubstr("^")))) << arguments;
+        EXPECT_THAT(outcome.errors, HasSubstr(words)) << arguments;
     }
 }
 

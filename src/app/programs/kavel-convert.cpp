@@ -141,7 +141,8 @@ enum OptionName {
     kCut,
     kInfo,
     kEncoder,
-    kVersion
+    kVersion,
+    kHelp
 };
 
 constexpr option kOptions[] = {{"to", required_argument, nullptr, kTo},
@@ -155,7 +156,7 @@ constexpr option kOptions[] = {{"to", required_argument, nullptr, kTo},
                                {"cut", required_argument, nullptr, kCut},
                                {"info", no_argument, nullptr, kInfo},
                                {"version", no_argument, nullptr, kVersion},
-                               {"help", no_argument, nullptr, 'h'},
+                               {"help", no_argument, nullptr, kHelp},
                                {}};
 
 TFSSpec FindFolder(const std::string& path) {
@@ -217,10 +218,13 @@ Options ParseOptions(int count, char** arguments) {
             case kVersion:
                 return (options.version = true), options;
             case 'h':
+            case kHelp:
                 return (options.help = true), options;
             default:
+                // Else optopt is 0, or the name of an option that takes no value.
+                const bool isLetter = optopt > 0 && optopt < kTo;
                 throw UsageError{GetText(texts::kNoSuchOption,
-                                         optopt ? Shown(std::string{'-', char(optopt)}) : Shown(last))};
+                                         isLetter ? Shown(std::string{'-', char(optopt)}) : Shown(last))};
         }
     }
     options.files.assign(arguments + optind, arguments + count);
