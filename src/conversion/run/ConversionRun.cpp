@@ -243,6 +243,7 @@ void ConversionRun::StartEncoding() {
     cancelRequested_ = keepPartialOutput_ = false;
     earlierJobsTime_ = earlierJobsDone_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
+    progress_ = {};
     outputLook_.reset();
     state_ = State::kBeginning;  // whoever called waits for no answer of the person's
     const TCFString program = GetApplicationName();
@@ -468,7 +469,7 @@ void ConversionRun::StartJob(bool replacesOutput) {
     job.owner = job_;
 
     for (size_t row = firstJobRow_; row < endJobRow_; ++row) rows_[row]->SetConverting(true);
-    progress_ = {.row = firstJobRow_};
+    progress_ = {.row = firstJobRow_, .secondsLeft = progress_.secondsLeft};
     speed_.Reset();
     jobBeginTime_ = world_.now();
     client_.JobStarted(firstJobRow_, jobOutput_);
@@ -574,7 +575,7 @@ void ConversionRun::ShowProgress() {
         if (firstFrame > 0) speed_.Note(now - firstFrame, job_->frames);
         progress_.framesPerSecond = speed_.GetFramesPerSecond();
         // The first moments of a run say nothing about its speed, nor does the wait for a film's first frame.
-        const double elapsed = earlierJobsTime_ + now - (firstFrame > 0 ? firstFrame : jobBeginTime_);
+        const double elapsed = earlierJobsTime_ + (firstFrame > 0 ? now - firstFrame : 0);
         const double converted = earlierJobsDone_ + done * jobTotal;  // without films that failed at once
         progress_.speedFactor = elapsed > 2 ? converted / elapsed : 0;
         progress_.secondsLeft =
@@ -621,8 +622,10 @@ void ConversionRun::JobHasEnded() {
 }
 
 void ConversionRun::EndJob(OSStatus status) {
+    constexpr double kUsualStart = 3;  // whoever waits longer has met a sleeping disk, and only once
     state_ = State::kBetweenJobs;
-    earlierJobsTime_ += world_.now() - jobBeginTime_;
+    if (const double firstFrame = job_->firstFrameTime; firstFrame > 0)
+        earlierJobsTime_ += world_.now() - std::max(jobBeginTime_, firstFrame - kUsualStart);
     earlierJobsDone_ +=
         (status == noErr ? 1 : job_->fraction.load()) * SumDurations(firstJobRow_, endJobRow_);
     for (size_t row = firstJobRow_; row < endJobRow_; ++row) rows_[row]->SetConverting(false);
