@@ -242,6 +242,11 @@ Step Choose(std::string itemText) {
     });
 }
 
+void ChangeScreen() {
+    QScreen& screen = *QGuiApplication::primaryScreen();
+    Q_EMIT screen.availableGeometryChanged(screen.availableGeometry());
+}
+
 Size SeeHelp(View& view) {
     Move(view)();
     Size size;

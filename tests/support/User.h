@@ -51,6 +51,8 @@ Step Answer(std::string buttonTitle);
 /// Waits for a menu, and chooses the item with that text, which must be in sight.
 Step Choose(std::string itemText);
 
+/// Tells the windows that the screen has another size.
+void ChangeScreen();
 /// Rests the mouse on it until its help text shows, and answers how large that is.
 platform::Size SeeHelp(platform::View& view);
 void Click(platform::View& view, std::optional<platform::Point> point = {},

@@ -103,7 +103,7 @@ enum EventType : uint64_t {
     kEventWindowGetIdealSize = EventNumber("wind", 80),    // -> size; these three when it is first shown
     kEventWindowGetMinimumSize = EventNumber("wind", 81),  // -> size
     kEventWindowGetMaximumSize = EventNumber("wind", 82),  // -> size
-    kEventWindowConstrain = EventNumber("wind", 83),       // a screen has gone
+    kEventWindowConstrain = EventNumber("wind", 83),       // a screen has gone or changed
     kEventWindowDispose = EventNumber("wind", 1005),
 
     /// To the dispatcher, then to the window: window, global mouse, button, click count, modifiers.

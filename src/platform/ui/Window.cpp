@@ -136,9 +136,15 @@ public:
           owner(&owner) {
         setPalette(MakePalette(owner.GetAppearance()));
         setFocus();  // or Qt would pick a field when the window becomes active
-        connect(qGuiApp, &QGuiApplication::screenRemoved, this, [this] {
+        const auto constrain = [this] {
             if (this->owner) this->owner->Send(Event(kEventWindowConstrain));
-        });
+        };
+        const auto watch = [this, constrain](const QScreen* screen) {
+            connect(screen, &QScreen::availableGeometryChanged, this, constrain);
+        };
+        std::ranges::for_each(QGuiApplication::screens(), watch);
+        connect(qGuiApp, &QGuiApplication::screenAdded, this, watch);
+        connect(qGuiApp, &QGuiApplication::screenRemoved, this, constrain);
     }
 
     QWindow& GetNativeWindow() {
@@ -553,14 +559,19 @@ Rect Window::GetScreenBounds() const {
     return screen ? FromQt(QRectF(screen->availableGeometry())) : structure_;
 }
 
-/// Where it is larger than the screen, its upper left corner stays in sight.
+/// Where even its smallest size has no room, its upper left corner stays in sight.
 void Window::ConstrainToScreen() {
     constexpr double kDesktopTitleBar = 30;
-    if (!GetWidget(*this)->testAttribute(Qt::WA_Moved) && !IsVisible()) return;
-    const Rect screen = GetScreenBounds();
-    Rect bounds = structure_;
+    if (IsZoomed() || (!GetWidget(*this)->testAttribute(Qt::WA_Moved) && !IsVisible())) return;
+    Rect screen = GetScreenBounds(), bounds = structure_;
+    screen.y += kDesktopTitleBar;
+    screen.height -= kDesktopTitleBar;
+    if (attributes_ & kWindowResizable) {
+        bounds.width = std::min(bounds.width, std::max(screen.width, minimumSize_.width));
+        bounds.height = std::min(bounds.height, std::max(screen.height, minimumSize_.height + stripHeight_));
+    }
     bounds.x = std::max(std::min(bounds.x, screen.GetRight() - bounds.width), screen.x);
-    bounds.y = std::max(std::min(bounds.y, screen.GetBottom() - bounds.height), screen.y + kDesktopTitleBar);
+    bounds.y = std::max(std::min(bounds.y, screen.GetBottom() - bounds.height), screen.y);
     SetStructureBounds(bounds);
 }
 
