@@ -312,6 +312,9 @@ constexpr TextID kUnreadableTitlesAdvice{4040, 88};
 constexpr TextID kCopyPicturesAdvice{4040, 89};
 constexpr TextID kIncomplete{4040, 90};
 constexpr TextID kProtected{4040, 91};
+constexpr TextID kDamaged{4040, 92};
+constexpr TextID kRefersElsewhere{4040, 93};
+constexpr TextID kHoldsNoFilms{4040, 94};
 constexpr TextID kNotReplaced{4040, 70};
 
 // The video service

@@ -40,7 +40,8 @@ TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
     files.insert(files.end(),
                  {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt"), TFSSpec(home / "new.webm"), half});
     ExpectAlert(
-        "• empty\n• notes.txt\n• new.webm (VP9 in WebM)\n• half.mp4 (incomplete)\n\nThe manual shows how to "
+        "• empty (holds no films)\n• notes.txt\n• new.webm (VP9 in WebM)\n• half.mp4 (incomplete)\n\nThe "
+        "manual shows how to "
         "copy such pictures into a file that can be read.\n4 files are not films");
     EXPECT_EQ(GetWindow().AddFiles(files, 2, true), kErrBadParameter);  // left out for several reasons
     EXPECT_THAT(GetRowNames(), ElementsAre("first", "a \"b\"\nc", "last"));

@@ -122,13 +122,31 @@ AddingMessage Compose(SourceNotAdded::Reason reason, const Entries& entries) {
 
 /// What follows the name where the message can't say it, since others were left out for other reasons.
 TCFString TellOwnReason(const SourceNotAdded& entry) {
-    if (entry.reason == kCannotOpen) return ": " + ExplainStatus({&entry});
-    const TCFString reason = entry.reason == kNoVideoDecoder   ? NamePictures({&entry})
-                             : entry.reason == kNoAudioDecoder ? NameAudioFormats({&entry})
-                             : entry.reason == kIncomplete     ? GetText(texts::kIncomplete)
-                             : entry.reason == kRefused        ? GetText(texts::kProtected)
-                                                               : TCFString();
-    return reason.IsEmpty() ? reason : " (" + reason + ")";
+    const auto inBrackets = [](const TCFString& reason) { return " (" + reason + ")"; };
+    switch (entry.reason) {
+        case kCannotOpen:
+            return ": " + ExplainStatus({&entry});
+        case kNoVideoDecoder:
+            return inBrackets(NamePictures({&entry}));
+        case kNoAudioDecoder:
+            return inBrackets(NameAudioFormats({&entry}));
+        case kNeedsMPEG2:
+            return inBrackets(GetText(texts::kMPEG2DecoderName));
+        case kNeedsASF:
+            return inBrackets(GetText(texts::kASFDecoderName));
+        case kRefused:
+            return inBrackets(GetText(texts::kProtected));
+        case kIncomplete:
+            return inBrackets(GetText(texts::kIncomplete));
+        case kUnreadableTitles:
+            return inBrackets(GetText(texts::kDamaged));
+        case kForeignData:
+            return inBrackets(GetText(texts::kRefersElsewhere));
+        case kSetAside:
+            return inBrackets(GetText(texts::kHoldsNoFilms));
+        default:
+            return {};
+    }
 }
 
 Entries Find(const std::vector<SourceNotAdded>& notAdded, SourceNotAdded::Reason reason) {
