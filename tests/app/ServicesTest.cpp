@@ -174,8 +174,12 @@ TEST_F(AppTest, OldAddOnsRefuseTheStartAndAnOldDecoderWarnsUntilItIsSilenced) {
     old.description = {FourCC("imdc"), FourCC("mpg4"), FourCC("Peri")};
     old.version = 0x00030005;
     const Component decoder = RegisterComponent(old);
-    ExpectAlert("decoder is outdated", "More Information…");
-    ExpectAlert("not set up");
+    ExpectDialog([](const Form& alert) {
+        EXPECT_THAT(alert.AllTexts(), testing::AllOf(HasSubstr("decoder is outdated"),
+                                                     testing::Not(HasSubstr("More Information"))))
+            << "which needs a server";
+        alert.Press("OK");
+    });
     Start();
     EXPECT_NE(app->GetMainWindow(), nullptr);
     ExpectDialog([](const Form& alert) {

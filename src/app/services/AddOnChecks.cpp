@@ -68,12 +68,13 @@ void WarnAboutOldDecoderComponent() {
     const Component decoder = FindNextComponent(nullptr, {FourCC("imdc"), FourCC("mpg4"), FourCC("Peri")});
     if (!decoder || decoder->version >= kFirstGoodVersion) return;
     const auto text = [](const char* key) { return CopyLocalizedStringFromBundle(key, "Perian"); };
+    const TCFString page = BuildSupportLink("perian_update");
     const int answer = RunStandardAlertWithButtons(
         {.style = kAlertWarning,
          .message = text("UPDATE_AVAILABLE_A"),
          .explanation = text("UPDATE_AVAILABLE_B"),
-         .otherTitle = text("MORE_INFO"),
+         .otherTitle = page.IsEmpty() ? page : text("MORE_INFO"),
          .harmlessButton = 1,
          .suppressionKey = std::to_string(kFirstGoodVersion) + " perian update warning"});
-    if (answer == 2) OpenSupportLink("perian_update");
+    if (answer == 2) OpenURLString(page);
 }
