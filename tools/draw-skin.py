@@ -184,6 +184,7 @@ def draw_buttons():
     button("button_edit", 100, 56, lambda state: [rect(0, 0, 100, 56, "#000000", fill_opacity=dimming[state])])
     save("edit_disc", 32, 32, circle(16, 16, 16, WHITE), glyph("scissors", 8, 8, LIST))
     save("row_done", 32, 32, circle(16, 16, 9, APRICOT), stroke("M12 16.3l2.8 2.8 5.2-5.8", ON_APRICOT, 2))
+    save("row_failed", 32, 32, circle(16, 16, 9, CORAL), stroke("M16 11v6M16 20.5v.1", ON_APRICOT, 2))
     for shape in ("play", "pause"):
         save(f"{shape}_button", 40, 40, circle(20, 20, 19.5, "#30333A", stroke=DISABLED_EDGE),
              glyph(shape, 12, 12, TEXT))

@@ -106,7 +106,8 @@ enum : OSType {
     kInfoButton = kCommandShowInfo,
     kRemoveButton = kCommandRemove,
     kProgress = FourCC("Prog"),
-    kDoneMark = FourCC("Done"),  // in place of the buttons, during a run
+    kDoneMark = FourCC("Done"),  // these two in place of the buttons, during a run
+    kFailedMark = FourCC("Fail"),
     kLinkToNext = FourCC("ChnT"),
     kLinkToPrevious = FourCC("ChnB"),
 

@@ -137,14 +137,21 @@ TEST_F(MainWindow, AListLeftAloneConvertsWhatItCanAndReportsTheRestOnce) {
     EXPECT_EQ(countResults(), 38) << "the one that only has to be sent was converted again";
 }
 
-TEST_F(MainWindow, ARunMarksTheRowsThatAreDone) {
+TEST_F(MainWindow, ARunMarksTheRowsThatAreDoneOrHaveFailed) {
     Start();
-    Add({"a.mp4"});
+    Add({"gone.mp4", "a.mp4"});
     AddEndlessFilm();
+    std::filesystem::remove(home / "gone.mp4");
     Main().Click("Star");
-    ServeUntil([&] { return GetWindow().GetGroup(2)->IsConverting(); });
-    EXPECT_TRUE(Row(1)["Done"].IsVisible() && !Row(2)["Done"].IsVisible());
+    ServeUntil([&] { return GetWindow().GetGroup(3)->IsConverting(); });
+    GetWindow().SetHeight(700, false);
+    ServeUntil([&] { return GetTable().GetCell(1) && GetTable().GetCell(3); });
+    const auto read = [&](int row) { return Row(row).GetView()->Describe().name; };
+    EXPECT_EQ(read(1), "gone, 00:00:01, HD 1080p, Failed");
+    EXPECT_EQ(read(2), "a, 00:00:01, HD 1080p, Converted");
+    EXPECT_FALSE(Row(3)["Done"].IsVisible() || Row(3)["Fail"].IsVisible());
     GetWindow().StopEncoding();
+    ExpectAlert("“gone” could not be converted");
     ServeUntil([&] { return !GetWindow().IsEncoding(); });
 }
 

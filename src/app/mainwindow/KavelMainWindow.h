@@ -96,6 +96,7 @@ private:
     void RevealItem(int row);
     bool IsRevealingItem() const override { return revealGuard_; }
     bool IsRowDone(int row) const override { return isConverting_ && run_->IsRowDone(size_t(row - 1)); }
+    bool HasRowFailed(int row) const override { return isConverting_ && run_->HasRowFailed(size_t(row - 1)); }
     void HandleMessage(int32_t message, void* parameter) override;
     void GroupSettingsChanged(KavelAssetGroup&) override { table_->RefreshRows(); }
     void CameraVolumesChanged(bool appeared) override;

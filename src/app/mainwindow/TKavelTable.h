@@ -12,8 +12,9 @@ public:
     virtual OSStatus AddFiles(const std::vector<TFSSpec>& locations, int row, bool showsMessages) = 0;
     /// False while a run keeps its row in sight.
     virtual bool IsRevealingItem() const = 0;
-    /// Through with that row, while others of the run follow.
+    // While others of the run follow.
     virtual bool IsRowDone(int row) const = 0;
+    virtual bool HasRowFailed(int row) const = 0;
 
 protected:
     ~KavelTableOwner() = default;
@@ -37,6 +38,7 @@ class TKavelTable : public THugeMultiColumnTableView {
     void SetLocked(bool locked);
     bool IsLocked() const { return isLocked_; }
     bool IsRowDone(int row) const { return owner_->IsRowDone(row); }
+    bool HasRowFailed(int row) const { return owner_->HasRowFailed(row); }
     void SetJoinMode(bool joins);
     bool IsJoinMode() const { return isJoinMode_; }
     void HideEditButtons();

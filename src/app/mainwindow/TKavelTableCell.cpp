@@ -113,6 +113,7 @@ void TKavelTableCell::ShowControls(const KavelAssetGroup& group) {
     Find(ids::kWideLabel).SetVisible(hasSettings && group.HasCustomAspect());
     Find(ids::kProgress).SetVisible(showsProgress);
     Find(ids::kDoneMark).SetVisible(GetTable().IsRowDone(GetRow()));
+    Find(ids::kFailedMark).SetVisible(GetTable().HasRowFailed(GetRow()));
     const bool isChained = GetTable().IsJoinMode() && !group.IsConverting();
     Find(ids::kLinkToPrevious).SetVisible(isChained && GetRow() > 1);
     Find(ids::kLinkToNext).SetVisible(isChained && GetRow() < GetTable().CountRows());
@@ -184,8 +185,11 @@ TCGImage TKavelTableCell::CreateDragImage() const {
 
 /// Without the labels and controls, which are read by themselves.
 TCFString TKavelTableCell::GetAccessibilityTitle() const {
-    const TCFString title = Find(ids::kName).GetText() + ", " + Find(ids::kLength).GetText();
-    return GetGroup() && IsPrimary() ? title + ", " + GetGroup()->GetPresetName() : title;
+    TCFString title = Find(ids::kName).GetText() + ", " + Find(ids::kLength).GetText();
+    if (GetGroup() && IsPrimary()) title += ", " + GetGroup()->GetPresetName();
+    for (const CHIView& mark : {Find(ids::kDoneMark), Find(ids::kFailedMark)})
+        if (mark.IsLatentlyVisible()) title += ", " + TCFString(mark->Describe().name);
+    return title;
 }
 
 void TKavelTableCell::MouseEntered(TCarbonEvent&, int32_t) {

@@ -307,6 +307,11 @@ std::vector<PlannedResult> ConversionRun::PlanResults() {
     return results;
 }
 
+bool ConversionRun::HasRowFailed(size_t row) const {
+    const bool isAtWork = row >= firstJobRow_ && row < endJobRow_;
+    return row < nextRow_ && !isAtWork && !IsRowDone(row) && !std::ranges::count(silentRows_, row);
+}
+
 void ConversionRun::StartNextJob() {
     if (CountWaitingRows() == 0 || cancelRequested_) return EndRun();
     if (nextRow_ < rows_.size()) {

@@ -119,6 +119,8 @@ public:
     bool IsStopping() const { return IsConverting() && cancelRequested_; }
     /// Converted, and uploaded if it was to be.
     bool IsRowDone(size_t row) const { return row < areRowsDone_.size() && areRowsDone_[row]; }
+    /// It has had its turn, and isn't done.
+    bool HasRowFailed(size_t row) const;
     /// Those that haven't had their turn, and those that a silent disk has held.
     size_t CountWaitingRows() const { return rows_.size() - nextRow_ + silentRows_.size(); }
     /// The folder that the person chose, when results went elsewhere because it takes none; else invalid.
