@@ -95,6 +95,7 @@ void KavelPlayerView::AskToRemoveClips(int row) {
                                                         .explanation = GetText(texts::kRemoveAllClipsAdvice),
                                                         .okTitle = GetText(texts::kRemove),
                                                         .cancelTitle = TCFString(),
+                                                        .defaultButton = 2,
                                                         .parent = GetOwner()});
         if (answer != 1) return;
     } else if (std::ranges::any_of(rows, [this](int each) {

@@ -258,6 +258,7 @@ void CustomPresetDialog::Remove() {
          .explanation = isUsedByOtherRows_ ? GetText(texts::kRemoveFormatInUse) : "",
          .okTitle = GetText(texts::kRemoveFormat),
          .cancelTitle = "",
+         .defaultButton = 2,
          .parent = GetWindowRef()});
     if (answer != 1) return;
     RemoveDestination(original_.params.uploadDestinationID);
