@@ -64,7 +64,7 @@ TEST_F(Layouts, HoldWhatTheCodeAsksForAndTheirTextsFit) {
         for (const std::string& name : layout.GetWindowNames()) {
             SCOPED_TRACE(name);
             const auto window = layout.CreateWindow(name);
-            EXPECT_LE(window->GetContentBounds().height, 560) << "small screens have 600 lines";
+            EXPECT_LE(window->GetStructureBounds().height, 560) << "small screens have 600 lines";
             for (const CHIView& view : GetDescendants(&window->GetContentView())) {
                 ids.insert(view.GetID().signature);
                 ExpectWhole(view);
