@@ -150,9 +150,14 @@ TEST_F(MainWindow, ARunMarksTheRowsThatAreDoneOrHaveFailed) {
     EXPECT_EQ(read(1), "gone, 00:00:01, HD 1080p, Failed");
     EXPECT_EQ(read(2), "a, 00:00:01, HD 1080p, Converted");
     EXPECT_FALSE(Row(3)["Done"].IsVisible() || Row(3)["Fail"].IsVisible());
+
+    // Its buttons are in sight afterwards, when it needs more room.
+    platform::Window& window = *GetWindow().GetWindowRef();
+    window.SetStructureBounds({0, 390, 800, 391});
     GetWindow().StopEncoding();
     ExpectAlert("“gone” could not be converted");
-    ServeUntil([&] { return !GetWindow().IsEncoding(); });
+    ServeUntil([&] { return window.GetStructureBounds().height == 540; });
+    EXPECT_EQ(window.GetStructureBounds().GetBottom(), window.GetScreenBounds().GetBottom());
 }
 
 TEST_F(MainWindow, TheFirstRowThatIsLeftIsInSight) {

@@ -171,7 +171,12 @@ void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
     if (heightLimit > 0) height = std::min(height, heightLimit);
     height = std::max(height, minimumSize_.height);
     const double growth = height - content.height;
-    if (flags & (growth > 0 ? kMayGrow : kMayShrink)) SetHeight(GetStructureBounds().height + growth, true);
+    if (!(flags & (growth > 0 ? kMayGrow : kMayShrink))) return;
+    HIRect bounds = GetStructureBounds();
+    bounds.height += growth;
+    // During a run it may have stood where the buttons of a taller one are out of sight.
+    if (growth > 0) bounds.y = std::min(bounds.y, GetWindow().FitToScreen(bounds).y);
+    SetStructureBounds(bounds, true);
 }
 
 void KavelMainWindow::RevealItem(int row) {

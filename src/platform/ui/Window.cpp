@@ -560,10 +560,9 @@ Rect Window::GetScreenBounds() const {
 }
 
 /// Where even its smallest size has no room, its upper left corner stays in sight.
-void Window::ConstrainToScreen() {
+Rect Window::FitToScreen(Rect bounds) const {
     constexpr double kDesktopTitleBar = 30;
-    if (IsZoomed() || (!GetWidget(*this)->testAttribute(Qt::WA_Moved) && !IsVisible())) return;
-    Rect screen = GetScreenBounds(), bounds = structure_;
+    Rect screen = GetScreenBounds();
     screen.y += kDesktopTitleBar;
     screen.height -= kDesktopTitleBar;
     if (attributes_ & kWindowResizable) {
@@ -572,7 +571,12 @@ void Window::ConstrainToScreen() {
     }
     bounds.x = std::max(std::min(bounds.x, screen.GetRight() - bounds.width), screen.x);
     bounds.y = std::max(std::min(bounds.y, screen.GetBottom() - bounds.height), screen.y);
-    SetStructureBounds(bounds);
+    return bounds;
+}
+
+void Window::ConstrainToScreen() {
+    const bool hasPlace = GetWidget(*this)->testAttribute(Qt::WA_Moved) || IsVisible();
+    if (hasPlace && !IsZoomed()) SetStructureBounds(FitToScreen(structure_));
 }
 
 void Window::SetDefaultButton(Ref<View> button) {

@@ -86,7 +86,8 @@ public:
     Size GetMinimumSize() const { return minimumSize_; }
     Size GetMaximumSize() const { return maximumSize_; }
     void SetSizeLimits(Size minimum, Size maximum);
-    /// Moves it as far as it takes to see all of it, and makes it smaller where that isn't enough.
+    /// Moved as far as it takes to see a window with these bounds whole, and smaller where that isn't enough.
+    Rect FitToScreen(Rect bounds) const;
     void ConstrainToScreen();
     Rect GetScreenBounds() const;  // without the desktop's panels
 
