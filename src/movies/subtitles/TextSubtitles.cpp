@@ -5,6 +5,8 @@
 #include "media/mp4/SampleDescription.h"
 #include "platform/graphics/Canvas.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -14,10 +16,6 @@ using platform::TextRun;
 namespace {
 
 constexpr double kUsualLinesPerPicture = 18;
-
-/// Hebrew and Arabic sentences end on the left. Many files are written for players that begin every line
-/// there, with the full stop in front.
-constexpr std::string_view kSentenceEnds = ".,!?:;", kLeftToRight = "\u200E";
 
 platform::Color ToColor(uint32_t color) {
     return {uint8_t(color >> 24), uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color)};
@@ -133,6 +131,55 @@ size_t ReadOverrideBlock(std::string_view text, SubtitleStyle& faces) {
     return end + 1;
 }
 
+/// Many Hebrew and Arabic files are written for players that begin every line on the left: with the full stop
+/// in front. Elsewhere no line begins with such a mark, unless with three dots.
+bool IsWrittenFromLeft(std::string_view text) {
+    constexpr std::string_view kMarks = ".,!?:;", kBesideMarks = " \"'-";
+    bool beginsWithDots = false, endsSentence = false;
+    while (!text.empty()) {
+        std::string_view line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        line.remove_prefix(std::min(line.find_first_not_of(kBesideMarks), line.size()));
+        line = line.substr(0, line.find_last_not_of(kBesideMarks) + 1);
+        if (line.empty()) continue;
+        const bool hasDots = line.starts_with("..") || line.starts_with("…");
+        if (!hasDots && kMarks.find(line.front()) != kMarks.npos) return true;
+        beginsWithDots |= hasDots;
+        endsSentence |= kMarks.find(line.back()) != kMarks.npos || line.ends_with("…");
+    }
+    return beginsWithDots && !endsSentence;
+}
+
+/// Of a line in Hebrew or Arabic, which may begin with a foreign name, or be one for the most part.
+bool RunsFromRight(const TCFString& line) {
+    int fromRight = 0, fromLeft = 0;
+    for (const char16_t unit : line.GetUTF16()) {
+        const UCharDirection direction = u_charDirection(unit);
+        fromLeft += direction == U_LEFT_TO_RIGHT;
+        fromRight += direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
+        if (fromRight > 0 && fromLeft == 0) return true;
+    }
+    return fromRight > fromLeft;
+}
+
+/// Lines are laid out from the left, unless a mark in front of them turns them round.
+void MarkDirections(std::vector<SubtitleTextRun>& runs) {
+    constexpr std::string_view kFromRight = "\u202B";
+    std::string text;
+    for (const SubtitleTextRun& run : runs) text += run.text;
+    if (IsWrittenFromLeft(text)) return;
+    std::string_view rest = text;
+    bool beginsLine = true;
+    for (SubtitleTextRun& run : runs) {
+        for (const char c : std::exchange(run.text, {})) {
+            if (beginsLine && RunsFromRight(rest.substr(0, rest.find('\n')))) run.text += kFromRight;
+            beginsLine = c == '\n';
+            run.text += c;
+            rest.remove_prefix(1);
+        }
+    }
+}
+
 /// The text in its own encoding: UTF-8, UTF-16 with its mark, in old movies also Mac Roman.
 std::string ReadText(std::span<const uint8_t> bytes) {
     constexpr uint32_t kUTF16 = TCFString::kUTF16;
@@ -237,7 +284,6 @@ private:
         std::vector<SubtitleTextRun> runs;
         SubtitleStyle overrides;
         size_t blockEnd = 0;
-        bool beginsLine = true;
         auto record = records.begin();
         for (size_t at = 0, index = 0; at < text.size(); index++) {
             const size_t length = CharacterLength(text, at);
@@ -254,12 +300,10 @@ private:
             style.italic |= overrides.italic;
             style.underline |= overrides.underline;
             if (runs.empty() || runs.back().style != style) runs.push_back({"", style});
-            if (std::exchange(beginsLine, text[at] == '\n') &&
-                kSentenceEnds.find(text[at]) != std::string::npos)
-                runs.back().text += kLeftToRight;
             if (text[at] != '\r') runs.back().text.append(text, at, length);
             at += length;
         }
+        MarkDirections(runs);
         return runs;
     }
 

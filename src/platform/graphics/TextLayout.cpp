@@ -58,8 +58,7 @@ Qt::Alignment AlignmentOf(TextAlign align) {
 }
 
 QTextOption OptionFor(TextAlign align, TextWrap wrap) {
-    QTextOption option;  // one that is made with an alignment takes the program's direction, not the text's
-    option.setAlignment(AlignmentOf(align));
+    QTextOption option(AlignmentOf(align));
     option.setWrapMode(wrap == TextWrap::Words ? QTextOption::WrapAtWordBoundaryOrAnywhere
                                                : QTextOption::WrapAnywhere);
     return option;

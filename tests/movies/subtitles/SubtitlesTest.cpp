@@ -391,13 +391,24 @@ TEST(Subtitles, OverrideBlocksAreNoText) {
     EXPECT_TRUE(draw("{\\an8}One {\\i1}two{\\i0} {x", 0, 0) == draw("One two {x", 4, 7));
     EXPECT_TRUE(draw("{\\pos(1,2)}One two", 15, 18) == draw("One two", 4, 7)) << "styles count the codes";
     EXPECT_FALSE(decode("{\\an8} ", 0, 0));
-    // The letter is higher than the full stops, which many files have in front of it.
-    for (const char* text : {"ל.......", ".......ל"}) {
+    // The Hebrew letter is higher than all others. Many files have the full stops in front of it.
+    struct Case {
+        const char* text;
+        bool isLetterOnRight;
+    };
+    for (const Case& c : {Case{"ל.......", true},
+                          {".......ל", true},
+                          {".......ל.", false},
+                          {".ל.......", false},
+                          {"x לל.......", true},
+                          {"ל xxx xxx", true},
+                          {"xxx ל xxx xxx xxx", false}}) {
         const auto isVisible = [](uint8_t byte) { return byte > 200; };
-        const auto rows = draw(text, 0, 0);
+        const auto rows = draw(c.text, 0, 0);
         const auto top =
             std::ranges::find_if(rows, [&](const auto& row) { return std::ranges::any_of(row, isVisible); });
         ASSERT_NE(top, rows.end());
-        EXPECT_GT(std::ranges::find_if(*top, isVisible) - top->begin(), long(top->size() / 2)) << text;
+        const long place = std::ranges::find_if(*top, isVisible) - top->begin();
+        EXPECT_EQ(place > long(top->size() / 2), c.isLetterOnRight) << c.text;
     }
 }
