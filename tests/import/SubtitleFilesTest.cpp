@@ -233,13 +233,16 @@ TEST(SubtitleFiles, SRTNeedsNoNumbersAndNoWords) {
 TEST(SubtitleFiles, BelongToTheFilmWithTheLongestName) {
     const ScratchFolder folder;
     for (const char* name :
-         {"Show 1.mkv", "Show 10.mkv", "SHOW 1.mp4", "Show 10.de.srt", "Show 10th.srt", "show 1.fr.srt"})
+         {"Film.mkv", "Show 1.mkv", "Show 10.mkv", "SHOW 1.mp4", "电影.mkv", "Show 10en.srt", "show 1.fr.srt",
+          "Show 100.srt", "Filmtheater.srt", "Film (German).srt", "电影字幕.srt"})
         Write(folder / name, "1\n00:00:01,000 --> 00:00:02,000\nA\n\n");
-    for (const auto& [film, language] :
-         {std::pair("Show 1.mkv", Language("fra")), {"Show 10.mkv", Language("deu")}}) {
+    for (const auto& [film, file] : {std::pair("Film.mkv", "Film (German).srt"),
+                                     {"Show 1.mkv", "show 1.fr.srt"},
+                                     {"Show 10.mkv", "Show 10en.srt"},
+                                     {"电影.mkv", "电影字幕.srt"}}) {
         const auto files = SubtitleFileImporter::Import(TFSSpec(folder / film));
         ASSERT_EQ(files.size(), 1u) << film;
-        EXPECT_EQ(files[0].language, language);
+        EXPECT_EQ(files[0].file.GetNameBytes(), file);
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
+#include <unicode/uscript.h>
 
 #include <algorithm>
 #include <chrono>
@@ -40,6 +41,17 @@ std::u16string Fold(const std::string& name) {
     return {text.getBuffer(), size_t(text.length())};
 }
 
+/// Whether a film's name of that length ends in the midst of a word or number. Where words have no gaps
+/// between them, as in Chinese, any letter may begin one.
+bool EndsWithinWord(const std::u16string& name, size_t length) {
+    const char16_t last = name[length - 1], next = name[length];
+    if (u_isdigit(last) && u_isdigit(next)) return true;
+    UErrorCode error = U_ZERO_ERROR;
+    const UScriptCode script = uscript_getScript(last, &error);
+    return u_isUAlphabetic(last) && u_isUAlphabetic(next) && uscript_getScript(next, &error) == script &&
+           !uscript_breaksBetweenLetters(script);
+}
+
 }  // namespace
 
 SubtitleFolder::SubtitleFolder(const std::string& path) {
@@ -56,7 +68,8 @@ SubtitleFolder::SubtitleFolder(const std::string& path) {
         if (IsMovieFileName(folder.Child(std::string_view(name)))) films.insert(Fold(WithoutEnding(name)));
     for (File& file : files_) {
         file.filmLength = file.folded.size();
-        while (file.filmLength > 0 && !films.contains(file.folded.substr(0, file.filmLength)))
+        while (file.filmLength > 0 && (!films.contains(file.folded.substr(0, file.filmLength)) ||
+                                       EndsWithinWord(file.folded, file.filmLength)))
             --file.filmLength;
     }
 }
@@ -99,7 +112,7 @@ std::vector<std::string> SubtitleFolder::FindFilesOf(const std::string& film) co
     const std::u16string folded = Fold(WithoutEnding(film));
     std::vector<std::string> names;
     for (auto file = FindFrom(folded); file != files_.end() && file->folded.starts_with(folded); ++file)
-        if (file->filmLength <= folded.size() && !u_isalpha(file->folded[folded.size()]))
+        if (file->filmLength <= folded.size() && !EndsWithinWord(file->folded, folded.size()))
             names.push_back(file->name);
     std::ranges::sort(names);
     return names;

@@ -14,7 +14,7 @@ public:
     static std::shared_ptr<const SubtitleFolder> Read(const std::string& path);
 
     /// In the order of their names. A file belongs to the film with the longest name that its own begins
-    /// with: that of "Show 10" isn't for "Show 1". A name that goes on with a letter is another film's.
+    /// with, in whole words and numbers: "Filmtheater.srt" isn't for "Film", nor "Show 10.srt" for "Show 1".
     std::vector<std::string> FindFilesOf(const std::string& film) const;
     /// What the name of such a file says behind the film's: ".en.srt".
     static std::string GetMarks(const std::string& file, const std::string& film);
