@@ -609,6 +609,17 @@ TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
     rows[0]->ShareTracks(*rows[0]->GetAsset(0));
     EXPECT_EQ(rows[0]->GetAsset(1)->GetSelectedAudioTrack(), 1);
 
+    // Whoever takes everything out of the disc's folder means the disc.
+    std::vector<TFSSpec> inside = {TFSSpec(bdmv + "STREAM")};
+    for (const char* tables : {"index.bdmv", "MovieObject.bdmv"}) {
+        WriteWholeFile(bdmv + tables, {0});
+        inside.emplace_back(bdmv + tables);
+    }
+    rows.clear();
+    EXPECT_EQ(SourceAdder().AddFiles(inside, rows), noErr);
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_EQ(rows[0]->GetCount(), 2);
+
     // Asked for by its name, a clip is just that.
     rows.clear();
     ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(bdmv + "STREAM/00002.m2ts")}, rows), noErr);

@@ -363,6 +363,11 @@ std::vector<TFSSpec> SourceAdder::FindSources() {
             ScanDVDProjects(all.sources);
             all.unfinished = ExpandSourceFolders(
                 all.sources, all.setAside, [&] { return isCancelled->load(); }, silentDisks);
+            // A disc's tables may have been given together with its folders.
+            std::set<std::string> known;
+            std::erase_if(all.sources, [&](const TFSSpec& source) {
+                return !known.insert(source.GetPOSIXPath()).second && !std::ranges::count(asked, source);
+            });
             all.seen = all.sources;
             MergeSplitFileParts(all.sources);
             return all;

@@ -208,6 +208,18 @@ std::vector<TFSSpec> ListBluRay(const TFSSpec& folder) {
     return clips;
 }
 
+/// The tables of a DVD's title set stand for that alone, all others for the disc.
+std::vector<TFSSpec> ListByTables(const TFSSpec& tables) {
+    const TFSSpec folder = tables.GetParentFSRef();
+    const std::string name = UpperCase(tables.GetNameBytes());
+    if (!name.starts_with('V')) return ListBluRay(folder);
+    const std::string set = name.substr(0, name.starts_with("VTS_") ? 7 : 0);  // "VTS_01_"
+    std::vector<TFSSpec> files = ListDVDVideo(folder);
+    std::erase_if(files,
+                  [&](const TFSSpec& file) { return !UpperCase(file.GetNameBytes()).starts_with(set); });
+    return files;
+}
+
 struct Structure {
     const char* folder;
     std::vector<TFSSpec> (*list)(const TFSSpec& folder);
@@ -238,8 +250,8 @@ TFSSpec FindChild(const TFSSpec& folder, std::string_view name) {
 }
 
 std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc) {
-    if (IsDVDTablesName(disc.GetName())) return ListDVDVideo(disc.GetParentFSRef());
-    if (!disc.IsFolder()) return {};
+    if (!disc.IsFolder())
+        return IsDiscTablesName(disc.GetName()) ? ListByTables(disc) : std::vector<TFSSpec>();
     for (const Structure& structure : kStructures) {
         const bool isStructure = UpperCase(disc.GetNameBytes()) == structure.folder;
         const TFSSpec inside = isStructure ? disc : FindChild(disc, structure.folder);

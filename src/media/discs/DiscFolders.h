@@ -6,7 +6,7 @@
 #include <vector>
 
 /// The files that hold the titles of a disc: given its root (a card's "AVCHD" is one, too) or its structure
-/// folder ("VIDEO_TS", "HVDVD_TS", "BDMV", "MPEGAV", "MPEG2"), or one of a DVD's tables. Of title sets and of
+/// folder ("VIDEO_TS", "HVDVD_TS", "BDMV", "MPEGAV", "MPEG2"), or one of its tables. Of title sets and of
 /// a Blu-ray disc's films it's the first file. Empty for anything else.
 std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc);
 

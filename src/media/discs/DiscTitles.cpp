@@ -32,9 +32,12 @@ int32_t DVDTitleSetFromVOBName(const TCFString& name) {
     return number < 0 || text[7] == '0' ? 0 : number;  // part 0 is the menu
 }
 
-bool IsDVDTablesName(const TCFString& name) {
-    const std::string text = name.GetUTF8CString();
-    return MatchName(text, "VIDEO_TS.IFO") >= 0 || MatchName(text, "VTS_##_0.IFO") >= 0;
+bool IsDiscTablesName(const TCFString& name) {
+    constexpr std::string_view kForms[] = {"VIDEO_TS.IFO",     "VTS_##_0.IFO", "VIDEO_TS.BUP",
+                                           "VTS_##_0.BUP",     "INDEX.BDMV",   "INDEX.BDM",
+                                           "MOVIEOBJECT.BDMV", "MOVIEOBJ.BDM"};
+    return std::ranges::any_of(
+        kForms, [text = name.GetUTF8CString()](std::string_view form) { return MatchName(text, form) >= 0; });
 }
 
 int32_t HDDVDTitleSetFromEVOName(const TCFString& name, bool allowM) {

@@ -9,8 +9,9 @@
 
 /// nn of a name VTS_nn_m.VOB, 0 for any other name and for the set's menu.
 int32_t DVDTitleSetFromVOBName(const TCFString& name);
-/// VIDEO_TS.IFO or VTS_nn_0.IFO: players open a DVD by its tables.
-bool IsDVDTablesName(const TCFString& name);
+/// The files by which players open a disc: VIDEO_TS.IFO, VTS_nn_0.IFO and their copies, and index.bdmv and
+/// MovieObject.bdmv, which cards call INDEX.BDM and MOVIEOBJ.BDM.
+bool IsDiscTablesName(const TCFString& name);
 /// nnn of a name HVnnnTnn.EVO, and of HVnnnMnn.EVO when allowed; else 0.
 int32_t HDDVDTitleSetFromEVOName(const TCFString& name, bool allowM = false);
 

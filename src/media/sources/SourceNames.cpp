@@ -49,7 +49,7 @@ bool IsMovieFileName(const TFSSpec& location) {
 }
 
 std::vector<std::string> GetMovieFileEndings() {
-    std::vector<std::string> endings = {"iso", "img", "ifo"};  // discs
+    std::vector<std::string> endings = {"iso", "img", "ifo", "bdmv", "bdm"};  // discs
     for (const std::string_view ending : kMovieEndings) endings.emplace_back(ending.substr(1));
     return endings;
 }

@@ -151,7 +151,7 @@ public:
             if (info.kind == platform::FileInfo::kFolder || isLinkedImage)
                 Add(item, files, depth + 1);
             else if (IsLostMovie(item) ||
-                     (!item.IsFolder() && !IsClipPreview(item) && !IsDVDTablesName(name) &&
+                     (!item.IsFolder() && !IsClipPreview(item) && !IsDiscTablesName(name) &&
                       AcceptsSourceFile(item) && !IsSpareRecording(item)))
                 Take(item, files);
             if (IsOver()) return;
@@ -334,7 +334,7 @@ bool AcceptsSourceFile(const TFSSpec& location) {
     platform::FileInfo info;
     if (location.GetNameBytes().starts_with('.') || platform::GetFileInfo(location.GetPOSIXPath(), info) != 0)
         return false;
-    if (info.kind == platform::FileInfo::kFolder || IsDVDTablesName(location.GetName())) return true;
+    if (info.kind == platform::FileInfo::kFolder || IsDiscTablesName(location.GetName())) return true;
     if (info.size == 0 || IsStillImageFileName(location) || IsAudioOnlyFileName(location) ||
         IsNonMediaFileName(location))
         return false;

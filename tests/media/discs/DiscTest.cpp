@@ -459,6 +459,7 @@ TEST(SourceScanner, FoldersBecomeTheirFilms) {
           "disc/VIDEO_TS/VTS_01_1.VOB", "disc/VIDEO_TS/VTS_01_2.VOB", "disc/VIDEO_TS/VTS_02_1.VOB",
           "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB", "own/film.mkv", "own/VIDEO_TS/VTS_01_1.VOB"})
         WriteText(folder / name, "something");
+    WriteText(folder / "loose/VTS_04_1.VOB", "a title set that nobody asked for");
     fs::create_directory_symlink(folder.GetPath(), folder / "a/loop");
 
     SourceList sources, setAside;
