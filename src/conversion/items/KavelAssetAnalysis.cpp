@@ -55,7 +55,8 @@ bool IsSixteenToNine(const BasicVideoInfo& video) {
     return video.width > 0 && std::abs(double(video.height) / video.width * video.pixelRatio - 0.5625) < 0.02;
 }
 
-/// A service's name tells more than dates and numbers, but less than words; empty where the file's name does.
+/// The title of recordings that are only numbered. Of others the service's name tells more than dates and
+/// numbers, but less than words: empty where the file's name has those.
 /// Of several programs in a file only the services' names tell them apart.
 TCFString NameRecording(const TCFString& service, const TFSSpec& source, size_t programCount) {
     if (!service.IsEmpty() && programCount > 1) return service;

@@ -6,7 +6,9 @@
 #include "import/FormatNames.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
+#include "platform/base/Files.h"
 #include "platform/base/Printable.h"
+#include "platform/base/Volumes.h"
 
 #include <unicode/uchar.h>
 
@@ -35,15 +37,25 @@ TCFString JoinWithComma(const TCFString& marks, const TCFString& format) {
     return marks.IsEmpty() || format.IsEmpty() ? marks + format : marks + ", " + format;
 }
 
-/// Folders whose names say nothing about the disc that was copied into them.
-bool IsNoDiscName(const TCFString& name) {
-    return name == "Desktop" || name == "Trash" || name == ".Trash";
+/// Everybody has these folders: their names say nothing about what was copied there.
+bool IsAnyonesFolder(const TFSSpec& folder) {
+    using platform::UserFolder;
+    constexpr UserFolder kFolders[] = {UserFolder::kHome,      UserFolder::kVideos,    UserFolder::kDesktop,
+                                       UserFolder::kDocuments, UserFolder::kDownloads, UserFolder::kTrash};
+    const std::string path = folder.GetPOSIXPath(), name = folder.GetNameBytes();
+    return path.rfind('/') == 0 || name == "Desktop" || name == "Trash" || name == ".Trash" ||
+           std::ranges::count(kFolders, path, platform::GetUserFolder) > 0;
 }
 
 TCFString NumberedDiscName(const TFSSpec& disc, int32_t number) {
     const bool isImage = disc.GetDiscImage() == disc;
+    if (!isImage && IsAnyonesFolder(disc)) return {};
     const TCFString name = isImage ? disc.GetName().WithoutExtension() : disc.GetName();
-    return IsNoDiscName(name) ? TCFString() : name + TCFString::Format(" #%d", number);
+    return name + TCFString::Format(" #%d", number);
+}
+
+bool HasOnlyDate(const std::string& folderName) {
+    return !HasLetters(TCFString(folderName).WithoutExtension());
 }
 
 }  // namespace
@@ -102,11 +114,10 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
     const int32_t clip = digits.ToLong(10, &isNumber) + 1;
     const bool isClip =
         name.EndsWithNoCase(".ts") || name.EndsWithNoCase(".m2ts") || name.EndsWithNoCase(".mts");
-    TFSSpec disc;
-    if (parent.GetName() != "STREAM" || above.GetName() != "BDMV" || !isClip || !isNumber ||
-        digits.GetLength() < 5 || !above.TryGetParentFSRef(disc)) {
+    const TFSSpec disc = GetDiscFolder(above);
+    if (UpperCase(parent.GetNameBytes()) != "STREAM" || disc == above || !isClip || !isNumber ||
+        digits.GetLength() < 5)
         return {};
-    }
     if (!fromCameraVolume && disc.GetName() != "AVCHD") return NumberedDiscName(disc, clip);
     return TCFString::Format(GetText(texts::kClipName), clip, TCFString(source.GetModificationDate(), 2, 2));
 }
@@ -119,14 +130,17 @@ TCFString NameNumberedRecording(const TFSSpec& source) {
     const std::string file = UpperCase(source.GetNameBytes());
     if (file.size() != 8 || !file.ends_with(".TS") || !std::all_of(&file[0], &file[5], IsDigit)) return {};
     TFSSpec folder = source;
-    while (folder.TryGetParentFSRef(folder)) {
-        const TCFString name = folder.GetName();
-        if (!HasLetters(name.WithoutExtension())) continue;
-        const bool isTitle =
-            !IsNoDiscName(name) && name != "Videos" && name != "Downloads" && name != "STREAM";
-        return isTitle ? name.FindAndReplace("_", " ") : TCFString();
-    }
-    return {};
+    TCFString date;
+    while (folder.TryGetParentFSRef(folder) && HasOnlyDate(folder.GetNameBytes()))
+        date = folder.GetName().WithoutExtension();
+    if (IsAnyonesFolder(folder)) return {};
+    TCFString title = folder.GetName().FindAndReplace("_", " ");
+    std::vector<std::string> names;
+    if (!date.IsEmpty() && platform::ListFolder(folder.GetPOSIXPath(), names) == 0 &&
+        std::ranges::count_if(names, HasOnlyDate) > 1)
+        title += " " + date;
+    const int number = std::stoi(file);
+    return number == 1 ? title : title + TCFString::Format(" #%d", number);
 }
 
 TCFString JoinSentences(const TCFString& message, const TCFString& explanation) {

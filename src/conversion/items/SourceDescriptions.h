@@ -19,7 +19,8 @@ std::string MakePrintable(const TCFString& text);
 
 /// A name from the folders of a disc or card ("Holiday #2"); empty for any other source.
 TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume);
-/// Receivers only number the files of a recording. Its title is the name of the nearest folder that isn't
-/// called by a date: "Film/2024-01-01.20.15.rec/00001.ts". Empty for any other source.
+/// Some receivers only number a recording's files. Its title is the name of the nearest folder that isn't
+/// called by a date: "Film/2024-01-01.20.15.rec/00001.ts". With the date when there are others of that title,
+/// and with the number unless that is 1. Empty for any other source.
 TCFString NameNumberedRecording(const TFSSpec& source);
 bool HasLetters(const TCFString& text);

@@ -162,6 +162,8 @@ std::string GetUserFolder(UserFolder folder) {
             return path(QStandardPaths::PicturesLocation);
         case UserFolder::kMusic:
             return path(QStandardPaths::MusicLocation);
+        case UserFolder::kDownloads:
+            return path(QStandardPaths::DownloadLocation);
         case UserFolder::kTrash:
             return path(QStandardPaths::GenericDataLocation) + "/Trash/files";
     }

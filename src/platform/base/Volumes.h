@@ -38,7 +38,7 @@ std::string AddCounter(const std::string& stem, const std::string& extension, in
 /// Free bytes for this user; INT64_MAX when the file system doesn't tell. The item need not exist.
 int64_t GetFreeBytes(const std::string& path);
 
-enum class UserFolder { kHome, kVideos, kDesktop, kDocuments, kPictures, kMusic, kTrash };
+enum class UserFolder { kHome, kVideos, kDesktop, kDocuments, kPictures, kMusic, kDownloads, kTrash };
 /// The folder's path after the XDG user directories; it need not exist.
 std::string GetUserFolder(UserFolder folder);
 
