@@ -206,7 +206,7 @@ add_test(NAME layers COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/layers ${CMAKE_SO
 add_test(NAME texts COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/texts ${CMAKE_SOURCE_DIR})
 add_test(NAME installed COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/installed ${CMAKE_BINARY_DIR})
 
-# Makes and reads the films of ./test --damage and --healthy, which convert them.
+# Makes and reads the films of ./test --damage, --healthy and --television, which convert them.
 add_executable(numbered-film EXCLUDE_FROM_ALL tests/films/NumberedFilm.cpp)
 set_target_properties(numbered-film PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
 if(TARGET kavel-convert)

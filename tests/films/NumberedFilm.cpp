@@ -28,6 +28,7 @@ numbered-film measure FILE [FRAME-RATE]
 numbered-film list FILE         which pictures and seconds of sound are in FILE, and when
 numbered-film read FILE         the same for programs: a line "number time" for each picture (-1: unreadable), then one
                                 with the second that each 20th of a second of sound is from (-1: silence, -2: noise)
+numbered-film shown FILE        only the lines for pictures
 )";
 
 constexpr int kFrameRate = 25;
@@ -339,6 +340,8 @@ int main(int count, char** arguments) {
         List(arguments[2]);
     } else if (command == "read") {
         Read(arguments[2]);
+    } else if (command == "shown") {
+        PrintPictures(ReadPictures(arguments[2]));
     } else {
         std::fputs(kUsage, stderr);
         return 2;

@@ -1,4 +1,4 @@
-"""What ./damage and ./healthy share: numbered films are made, converted, and what is in them is measured."""
+"""What the trials in this folder share: numbered films are made, converted, and what is in them is measured."""
 import os
 import re
 import shutil
@@ -38,6 +38,8 @@ def shorten(words, folder):
 
 
 class Trial:
+    longest_conversion = 180  # seconds
+
     def __init__(self, build, name):
         self.program = build / "Kavel/Contents/Linux/kavel-convert"
         self.numbered_film = build / "tests/numbered-film"
@@ -65,7 +67,7 @@ class Trial:
         results.mkdir()
         command = (self.program, "--encoder", "QT", *options, "--to", results, source)
         try:
-            done = run(*command, timeout=180, env={**os.environ, "LC_ALL": "C.UTF-8"})
+            done = run(*command, timeout=self.longest_conversion, env={**os.environ, "LC_ALL": "C.UTF-8"})
             status, words = done.returncode, (done.stdout + done.stderr).decode(errors="replace")
         except subprocess.TimeoutExpired:
             status, words = "HANGS", ""
