@@ -92,6 +92,14 @@ public:
         for (const Process& process : {server_, recorder_}) kill(process.id, SIGKILL);
     }
 
+    /// From now on sound goes where nothing is recorded: to a device as a server has it without a card, which
+    /// computes its silence two seconds ahead.
+    void PlayWithoutCard() const {
+        const std::string control = "pactl -s unix:" + folder_ / "p";
+        RunCommand(control + " load-module module-null-sink sink_name=u && " + control +
+                   " set-default-sink u");
+    }
+
     /// In percent.
     int GetSinkVolume() const {
         const std::string text = RunCommand("pactl -s unix:" + folder_ / "p" + " get-sink-volume t");
@@ -108,7 +116,8 @@ public:
             recording_ = {};
         }
         const std::string control = "pactl -s unix:" + folder_ / "p";
-        while (isAsleep && !RunCommand(control + " list short sink-inputs").empty()) usleep(10'000);
+        const std::string playing = control + " list sink-inputs | sed -n '/Corked: no/p'";
+        while (isAsleep && !RunCommand(playing).empty()) usleep(10'000);
         RunCommand(control + " suspend-sink t " + (isAsleep ? "1" : "0"));
     }
     /// It takes no sample and answers no call until it goes on.

@@ -44,14 +44,13 @@ bool HasAudio(const Movie& movie) {
 MoviePlayer::MoviePlayer(const Movie& movie, Display display)
     : display_(std::move(display)),
       movie_(std::make_shared<const Movie>(movie)),
-      audio_([this](std::span<float> samples, int64_t heardAt) { return Render(samples, heardAt); }),
+      audio_([this](std::span<float> samples, int64_t heardAt) { return Render(samples, heardAt); },
+             platform::kDefaultAudioDevice, HasAudio(movie)),
       readingThread_([this, calls = platform::FileCalls::Get()] {
           const platform::FileCalls::Scope scope(calls);
           Read();
       }),
-      displayingThread_([this] { Present(); }) {
-    audio_.SetAudible(HasAudio(movie));
-}
+      displayingThread_([this] { Present(); }) {}
 
 MoviePlayer::~MoviePlayer() {
     audio_.Stop();

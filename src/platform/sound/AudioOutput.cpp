@@ -22,6 +22,18 @@ void SleepUntil(int64_t time) {
     std::this_thread::sleep_for(std::chrono::microseconds(time - GetAudioHostTime()));
 }
 
+/// Only the device's description tells it.
+bool IsPulseAudio(snd_pcm_t* pcm) {
+    snd_output_t* output = nullptr;
+    if (snd_output_buffer_open(&output) < 0) return false;
+    snd_pcm_dump(pcm, output);
+    char* text = nullptr;
+    const size_t size = snd_output_buffer_string(output, &text);
+    const bool isPulseAudio = std::string_view(text, size).find("PulseAudio") != std::string_view::npos;
+    snd_output_close(output);
+    return isPulseAudio;
+}
+
 }  // namespace
 
 int64_t GetAudioHostTime() {
@@ -40,6 +52,7 @@ public:
     int32_t Prepare();
     void Wake(std::span<const std::byte> samples);
     void Close();
+    void Rest();
     /// Answers when a new sample will be heard; 0 unknown.
     int64_t WaitForRoom(size_t frames);
     void Write(std::span<const std::byte> samples);
@@ -98,16 +111,19 @@ void AudioOutput::Device::Wake(std::span<const std::byte> samples) {
     constexpr int64_t kLongestWaking = 10'000'000;
     if (!pcm_) return;
     const auto frames = snd_pcm_uframes_t(snd_pcm_bytes_to_frames(pcm_, ssize_t(samples.size())));
-    const snd_pcm_sframes_t written = snd_pcm_writei(pcm_, samples.data(), frames);
+    snd_pcm_sframes_t written = snd_pcm_writei(pcm_, samples.data(), frames);
+    // Its server may have gone and come back while it rested.
+    if (written < 0 && Find() == kStatusOK && Prepare() == kStatusOK)
+        written = snd_pcm_writei(pcm_, samples.data(), frames);
     if (written < 0) return Close();
-    snd_pcm_start(pcm_);
+    snd_pcm_state(pcm_) == SND_PCM_STATE_PAUSED ? snd_pcm_pause(pcm_, 0) : snd_pcm_start(pcm_);
     for (const int64_t deadline = GetAudioHostTime() + kLongestWaking;
          isWanted && !isOpen && GetAudioHostTime() < deadline; SleepUntil(GetAudioHostTime() + 500)) {
         const snd_pcm_sframes_t room = snd_pcm_avail(pcm_);
         if (room < 0 && snd_pcm_recover(pcm_, int(room), 1) < 0) break;
         isOpen = room < 0 || room + written > snd_pcm_sframes_t(bufferFrames_);
     }
-    if (!isOpen) return Close();
+    if (!isOpen) return isWanted ? Close() : Rest();
     if (written < snd_pcm_sframes_t(frames))  // its buffer is smaller than we asked for
         Write(samples.subspan(size_t(snd_pcm_frames_to_bytes(pcm_, written))));
 }
@@ -116,6 +132,18 @@ void AudioOutput::Device::Close() {
     isFound = isReady = isOpen = false;
     if (pcm_) snd_pcm_close(pcm_);
     pcm_ = nullptr;
+}
+
+/// The next stream is opened before the last one closes: without any, the server at once computes its silence
+/// far ahead. Other servers and cards begin at once, and a card's own device may be for one program alone.
+void AudioOutput::Device::Rest() {
+    if (pcm_ && !IsPulseAudio(pcm_)) return Close();
+    snd_pcm_t* const last = std::exchange(pcm_, nullptr);
+    if (Find() != kStatusOK || !IsPulseAudio(pcm_) || Prepare() != kStatusOK)
+        Close();
+    else if (snd_pcm_start(pcm_) == 0)
+        snd_pcm_pause(pcm_, 1);  // else the card would stay awake
+    if (last) snd_pcm_close(last);
 }
 
 bool AudioOutput::Device::WaitForDevice(size_t frames) {
@@ -200,6 +228,11 @@ void AudioOutput::Wake(std::span<const float> samples) {
 void AudioOutput::Close() {
     device_->isWanted = false;
     thread_.Do([device = device_] { device->Close(); }, settings_.patience);
+}
+
+void AudioOutput::Rest() {
+    device_->isWanted = false;
+    thread_.Do([device = device_] { device->Rest(); }, settings_.patience);
 }
 
 bool AudioOutput::IsOpen() const {

@@ -48,6 +48,9 @@ public:
     void Wake(std::span<const float> samples);
     /// What wasn't heard yet is dropped.
     void Close();
+    /// Close for whoever may soon play. PulseAudio's device is ready for its first samples then, for without
+    /// a card it would play those of a new one up to two seconds late.
+    void Rest();
     /// False also after the device has failed, and while it hangs.
     bool IsOpen() const;
     /// While it is opened or closed, and when a call is late.

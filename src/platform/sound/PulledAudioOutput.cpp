@@ -20,9 +20,8 @@ namespace {
 constexpr int kRate = 48000, kChannels = 2;
 constexpr int kBlocksPerSecond = 50;
 constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
-// Of silence. Whoever pauses soon goes on, and some devices would need seconds to begin again.
-constexpr int kBlocksAfterStop = 10 * kBlocksPerSecond;
-constexpr int kFirstBlocks = 3;  // what is left of the device's buffer tells when it plays them
+constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
+constexpr int kFirstBlocks = 3;       // what is left of the device's buffer tells when it plays them
 constexpr int64_t kReopenMicroseconds = 2'000'000;
 // Wireless ones and screens need a second or two.
 constexpr int64_t kLongestWaking = 2'500'000;
@@ -75,8 +74,9 @@ private:
 
 class PulledAudioOutput::Implementation {
 public:
-    Implementation(Render render, const std::string& device)
-        : render_(std::move(render)),
+    Implementation(Render render, const std::string& device, bool isAudibleFromStart)
+        : isAudible(isAudibleFromStart),
+          render_(std::move(render)),
           device_({.device = device, .channels = kChannels, .sampleRate = kRate, .isFloat = true}) {}
 
     ~Implementation() {
@@ -92,7 +92,7 @@ public:
 
     std::atomic<Form> form;
     std::atomic<float> volume = 1;
-    std::atomic<bool> isAudible = true, isDiscontinuous = false, hasDevice = false;
+    std::atomic<bool> isAudible, isDiscontinuous = false, hasDevice = false;
 
 private:
     void Change(const std::function<void()>& change) {
@@ -103,6 +103,7 @@ private:
 
     void Run() {
         SetThreadName("audio output");
+        if (NeedsDevice()) device_.Rest();
         while (WaitForStart()) {
             nextOpening_ = 0;
             ForgetSignal();
@@ -110,7 +111,7 @@ private:
             for (int idleBlocks = 0; isAwake_ && idleBlocks < kBlocksAfterStop && !isEnding_;)
                 idleBlocks = PlayBlock() ? 0 : idleBlocks + 1;
             isAwake_ = hasDevice = false;
-            device_.Close();
+            device_.Rest();
         }
     }
 
@@ -126,12 +127,13 @@ private:
     /// True when the device was found and is ready for its first samples.
     bool FindDevice() {
         if (device_.IsBusy()) return false;
-        if (nextOpening_ > 0 && device_.IsReady()) return true;
-        const bool isOpen = nextOpening_ > 0 && device_.IsOpen();
-        if (isOpen || GetAudioHostTime() < nextOpening_) return false;
-        device_.Find();
+        const bool isReady = device_.IsReady(), isOpen = nextOpening_ > 0 && device_.IsOpen();
+        if (!isReady) {
+            if (isOpen || GetAudioHostTime() < nextOpening_) return false;
+            device_.Find();
+        }
         nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
-        return false;
+        return isReady;
     }
 
     /// The device keeps the first samples until it is awake; what came later would never be heard. Where even
@@ -267,8 +269,8 @@ private:
     std::thread thread_{[this] { Run(); }};
 };
 
-PulledAudioOutput::PulledAudioOutput(Render render, const std::string& device)
-    : implementation_(std::make_unique<Implementation>(std::move(render), device)) {}
+PulledAudioOutput::PulledAudioOutput(Render render, const std::string& device, bool isAudible)
+    : implementation_(std::make_unique<Implementation>(std::move(render), device, isAudible)) {}
 PulledAudioOutput::~PulledAudioOutput() = default;
 
 void PulledAudioOutput::SetFormat(int sampleRate, int channels) {

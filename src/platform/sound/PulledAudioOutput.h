@@ -19,7 +19,8 @@ public:
     /// the output's thread, must not throw, and may call nothing of the output but SetFormat.
     using Render = std::function<size_t(std::span<float> samples, int64_t heardAt)>;
 
-    explicit PulledAudioOutput(Render render, const std::string& device = kDefaultAudioDevice);
+    explicit PulledAudioOutput(Render render, const std::string& device = kDefaultAudioDevice,
+                               bool isAudible = true);
     /// What wasn't heard yet is dropped.
     ~PulledAudioOutput();
 
@@ -34,7 +35,7 @@ public:
 
     void Start();
     /// No call of Render runs after this returns, so don't hold a lock that Render waits for. What was
-    /// rendered is still heard; the device is given back ten seconds later.
+    /// rendered is still heard; then other programs may have the device.
     void Stop();
     /// The next samples don't continue the last ones: a seek while playing.
     void MarkDiscontinuity();

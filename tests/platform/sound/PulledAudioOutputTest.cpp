@@ -127,11 +127,10 @@ TEST(PulledAudioOutput, KeepsItsSpeedWhateverBecomesOfTheDevice) {
             if (server) server->Kill();
             Sleep(0.5);
             output.Stop();
+            REQUIRE_BETWEEN(output.HasDevice(), device == kTimeless, device == kTimeless);
             REQUIRE_BETWEEN(times.back() - GetAudioHostTime(), 0, 100'000);
             REQUIRE_BETWEEN(times.back() - times.front() - 20'000 * int64_t(times.size() - 1), -20'000,
                             20'000);
-            Sleep(0.5);  // it is kept for the next start
-            REQUIRE_BETWEEN(output.HasDevice(), device == kTimeless, device == kTimeless);
             return {};
         });
     }
@@ -182,6 +181,29 @@ TEST(PulledAudioOutput, NobodyWaitsForASoundServerThatHangs) {
         const int64_t now = GetAudioHostTime();
         REQUIRE_BETWEEN(server.WaitFor(0.2).GetPeak(now - 200'000, now), 0.49, 0.51);
         REQUIRE_BETWEEN(measureClosing(std::move(output)), 0, 100'000);
+        return {};
+    });
+}
+
+TEST(PulledAudioOutput, BeginsAtOnceWithoutACard) {
+    ExpectOneGoodAttempt([]() -> std::string {
+        SoundServer server;
+        server.PlayWithoutCard();
+        std::atomic<int> blocks = 0;
+        PulledAudioOutput output([&](std::span<float> samples, int64_t) {
+            ++blocks;
+            return samples.size();
+        });
+        Sleep(2);  // what the server has computed before stays
+        for (int round = 0; round < 3; ++round) {
+            Sleep(0.5);
+            blocks = 0;
+            const int64_t start = GetAudioHostTime();
+            output.Start();
+            while (blocks == 0 || output.IsWaking()) Sleep(0.001);
+            REQUIRE_BETWEEN(GetAudioHostTime() - start, 0, 300'000);
+            output.Stop();
+        }
         return {};
     });
 }
