@@ -601,14 +601,14 @@ if ctypes.CDLL(None).mount(b"dead", b"disk", b"fuse", 0, options): sys.exit(77)
 number, = struct.unpack_from("Q", os.read(disk, 1 << 20), 8)
 os.write(disk, struct.pack("IiQ4I2H2I2H8I", 80, 0, number, 7, 31, 0, 0, 9, 9, 4096, 1, 0, 0, *[0] * 8))
 print(flush=True)
-while True: os.read(disk, 1 << 20)  # takes all questions, and answers none
+while os.read(disk, 1 << 20): open("asked", "w")  # takes all questions, and answers none
 END
         cat >use.sh <<'END'
 exec 3< <(exec )sh" + kPython + R"sh( dead.py); server=$!; read <&3 || exit 77
 (sleep 40; kill -KILL $server) >/dev/null & late=$!
 (for films in disk/a.mp4 .; do
-    (kavel-convert $films & sleep 1; kill -INT $!; wait $!; echo $?) &
-done; wait) | cat
+    rm -f asked; kavel-convert $films & until [ -e asked ]; do sleep 0.02; done; kill -INT $!; wait $!; echo $?
+done) | cat
 kill $late || echo "only with the disk"; kill -KILL $server
 END
         unshare -rm bash use.sh)sh");

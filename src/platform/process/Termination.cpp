@@ -9,6 +9,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -41,13 +42,20 @@ void EndNow(int) {
 /// Until the child has ended, or says that it would.
 [[noreturn]] void EndWithChild(pid_t child, int connection) {
     constexpr int kMillisecond = 1000, kTries = 1000;
+    // They come in only while it waits: one that came right before would be slept over.
+    sigset_t signals, usual;
+    sigfillset(&signals);
+    pthread_sigmask(SIG_SETMASK, &signals, &usual);
     pollfd end{connection, POLLIN, 0};
-    while (poll(&end, 1, -1) < 0) {
-        if (!IsTerminationRequested()) continue;  // stopped for a while
-        usleep(50 * kMillisecond);  // a terminal's signals reach the child, too, and have to be first
-        kill(child, SIGTERM);
-        alarm(kPatience + 2);  // it tidies up
-    }
+    bool isTold = false;
+    do {
+        if (IsTerminationRequested() && !std::exchange(isTold, true)) {
+            usleep(50 * kMillisecond);  // a terminal's signals reach the child, too, and have to be first
+            kill(child, SIGTERM);
+            alarm(kPatience + 2);  // it tidies up
+        }
+    } while (ppoll(&end, 1, nullptr, &usual) < 0);
+    pthread_sigmask(SIG_SETMASK, &usual, nullptr);
     int status = EXIT_FAILURE, result = 0;
     recv(connection, &status, sizeof status, 0);
     for (int i = 0; i < kTries; ++i) {
