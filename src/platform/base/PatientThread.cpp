@@ -1,7 +1,9 @@
 #include "platform/base/PatientThread.h"
 
+#include "platform/base/ReadCancellation.h"
 #include "platform/base/Threads.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -69,7 +71,11 @@ bool PatientThread::Do(Work work, Patience patience) {
     state_->work = std::move(work);
     state_->isBusy = true;
     state_->changed.notify_all();
-    return state_->changed.wait_for(lock, patience, [this] { return !state_->isBusy; });
+    constexpr Patience kStep(500'000);  // what passes while the program stands still counts for one at most
+    const auto isDone = [this] { return !state_->isBusy; };
+    for (; !isDone() && patience > Patience(0) && !ReadCancellation::IsCancelled(); patience -= kStep)
+        state_->changed.wait_for(lock, std::min(patience, kStep), isDone);
+    return isDone();
 }
 
 bool PatientThread::IsIdle() const {

@@ -21,8 +21,8 @@ public:
     /// Waits for that long, unless it is late already.
     ~PatientThread();
 
-    /// False when the work isn't done within that time: then it goes on, and until it is done this answers
-    /// false at once.
+    /// False when the work isn't done within that time, or the caller's reading is cancelled: then it goes
+    /// on, and until it is done this answers false at once.
     bool Do(Work work, Patience patience);
     /// The last work is done.
     bool IsIdle() const;
