@@ -9,6 +9,7 @@
 #include "platform/base/MainLoop.h"
 #include "support/FaultyDisk.h"
 #include "support/OwnAudioDecoders.h"
+#include "support/Servers.h"
 #include "support/Tools.h"
 
 #include <gmock/gmock.h>
@@ -381,13 +382,13 @@ TEST_F(ConversionRunTest, ADiskWithoutAnyRoomCostsOnlyWhatGoesThere) {
 
 TEST_F(ConversionRunTest, ADiskThatDoesNotAnswerHoldsNeitherTheOtherFilmsNorAStop) {
     std::optional<StalledDisk> disk(std::in_place, folder / "b.mp4", false);
-    world.diskPatience = world.lastDiskPatience = 0.2;
+    world.diskPatience = {0.2, 0.2};
     ConversionRun run(rows, client, world);
     Run(run);
     EXPECT_THAT(client.messages, ElementsAre(testing::HasSubstr("“b” could not be converted")));
     EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, true));
 
-    world.lastDiskPatience = 1e9;
+    world.diskPatience.last = 1e9;
     ConversionRun endless(rows, client, world);
     client.whileWaiting = [&] { endless.StopEncoding(false); };
     Run(endless);
@@ -408,7 +409,7 @@ TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAloneUnlessItComes
     for (const auto& [isSource, comesBack] : cases) {
         std::optional<StalledDisk> disk;
         int count = 0;
-        world.diskPatience = world.lastDiskPatience = 0.2;
+        world.diskPatience = {0.2, 0.2};
         ConversionWorld dying = world;
         dying.startJob = [&, isOfSource = isSource, dyingJob = comesBack ? 2 : 3](KavelEncoderJob job) {
             disk.reset();
@@ -436,6 +437,31 @@ TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAloneUnlessItComes
         disk.reset();
         LXThread::WaitForAll();  // the thread that was left behind finds all that it needs
     }
+}
+
+TEST_F(ConversionRunTest, AFilmGetsAsMuchTimeForItsDiskAsItsWorkWouldTakeAgain) {
+    std::optional<StalledDisk> disk;
+    std::atomic<double> work = 0;
+    int begun = 0;
+    world.diskPatience = {0.2, 1e9};
+    world.now = [&] { return GetCurrentAbsoluteTime() + work; };
+    world.startJob = [&, startJob = world.startJob](KavelEncoderJob job) {
+        if (++begun != 2) return startJob(std::move(job));
+        work = 1e6;
+        const std::string file = job.sources[0].source.GetPOSIXPath();
+        disk.emplace(file, false);
+        const BackgroundTask<bool> held("held", [job, file](const IsCancelled&) {
+            platform::FileInfo info;
+            job.result->store(platform::GetFileInfo(file, info));
+            job.running->store(false);
+            return true;
+        });
+    };
+    client.whileWaiting = [&] { disk.reset(); };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, true));
+    EXPECT_EQ(begun, 3) << "none began anew";
 }
 
 TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
@@ -487,6 +513,38 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     platform::SetOtherDisk("");
 }
 
+TEST_F(ConversionRunTest, ADiskThatDiesWhileItsFilmsAreAddedIsWaitedForOnce) {
+    constexpr int kFilms = 12;
+    const std::string disk = folder / "disk";
+    std::filesystem::create_directory(disk);
+    std::vector<TFSSpec> films;
+    for (int i = 0; i < kFilms; ++i) {
+        films.emplace_back(disk + "/" + std::to_string(i) + ".mp4");
+        std::filesystem::copy(folder / "a.mp4", films.back().GetPOSIXPath());
+    }
+    platform::SetOtherDisk(disk);
+    std::optional<StalledDisk> stalled;
+    SourceAdder adder;
+    adder.diskPatience = 2;
+    adder.itemAdded = [&](const KavelAsset&) {
+        if (!stalled) stalled.emplace(disk, false);
+    };
+    SourceAdder::Rows added;
+    EXPECT_NE(adder.AddFiles(films, added), noErr);
+    EXPECT_EQ(added.size(), 1u);
+    EXPECT_LT(stalled->CountReaders(), kFilms / 2);
+
+    adder.diskPatience = 60;
+    adder.itemAdded = [](const KavelAsset&) {};
+    const std::vector<TFSSpec> silent = adder.TakeSilentSources();
+    EXPECT_THAT(adder.GetNotAdded(), testing::IsEmpty());
+    stalled.reset();
+    EXPECT_EQ(adder.AddFiles(adder.FindReachable(silent), added), noErr);
+    EXPECT_EQ(added.size(), size_t(kFilms));
+    LXThread::WaitForAll();
+    platform::SetOtherDisk("");
+}
+
 // The row's server is one that nobody has set up.
 TEST_F(ConversionRunTest, WhatWasNotUploadedIsOnlySentAgainUntilSomethingChanges) {
     KavelSettings settings = rows[0]->GetSettings();
@@ -515,6 +573,37 @@ TEST_F(ConversionRunTest, WhatWasNotUploadedIsOnlySentAgainUntilSomethingChanges
     EXPECT_EQ(countNewJobs(), 1u) << "the result isn't what it was";
     RunCommand("printf x >>" + Quoted(folder / "a.mp4"));
     EXPECT_EQ(countNewJobs(), 1u) << "the source isn't what it was";
+}
+
+TEST_F(ConversionRunTest, AnUploadWaitsForTheDiskWithItsFilm) {
+    for (const char* name : {"served", "Kavel"}) std::filesystem::create_directory(folder / name);
+    const Server server(kFTPServer, folder);
+    const std::string destinations = R"(<plist><dict><key>UploadDestinations</key><array><dict>
+        <key>Host</key><string>127.0.0.1</string><key>User</key><string>anonymous</string>
+        <key>Port</key><integer>)" + std::to_string(server.port) +
+                                     "</integer></dict></array></dict></plist>";
+    WriteWholeFile(folder / "Kavel/com.ostrev.Kavel.encoder.plist",
+                   {destinations.begin(), destinations.end()});
+    setenv("XDG_CONFIG_HOME", folder.GetPath().c_str(), 1);
+    KavelSettings settings = rows[0]->GetSettings();
+    settings.params.uploadDestinationID = 1;
+    rows[0]->GetAsset(0)->SetSettings(settings);
+
+    std::optional<StalledDisk> disk;
+    platform::SetOtherDisk(folder / "out");
+    world.diskPatience = {0.2, 1e9};
+    world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
+        start(std::move(job));
+        if (jobs.size() == 1) disk.emplace(folder / "out", false);
+    };
+    client.whileWaiting = [&] { disk.reset(); };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_THAT(client.messages, testing::IsEmpty());
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, true));
+    EXPECT_EQ(ReadWholeFile(folder / "served/a.mp4"), (std::vector<uint8_t>{1, 2, 3}));
+    platform::SetOtherDisk("");
+    unsetenv("XDG_CONFIG_HOME");
 }
 
 TEST_F(ConversionRunTest, AFolderForResultsThatVanishesIsNamed) {

@@ -161,6 +161,7 @@ void KavelMainWindow::ProgressChanged(const ConversionProgress& progress) {
 }
 
 void KavelMainWindow::UploadChanged(size_t index, const UploadProgress& progress) {
+    if (isWaitingForDisk_) DescribeJob();
     const double fraction = std::clamp(progress.GetFraction(), 0.0, 1.0);
     const bool isIndeterminate = fraction <= 0 || fraction >= 1;  // before the first byte, and after the last
     if (TKavelTableCell* const cell = RevealCell(index)) {

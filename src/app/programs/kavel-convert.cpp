@@ -234,7 +234,8 @@ Options ParseOptions(int count, char** arguments) {
     if (LeadsToOtherDisk(folder) || std::ranges::any_of(options.files, LeadsToOtherDisk))
         platform::GoOnInChild();
     options.folder = FindFolder(folder);
-    if (options.Converts() && !options.folder.IsWritable())
+    // A silent disk may come back during the run.
+    if (options.Converts() && options.folder.GetStatus() != kErrNoSuchVolume && !options.folder.IsWritable())
         throw UsageError{GetText(texts::kFolderLocked, options.folder.GetPath())};
     return options;
 }
@@ -368,7 +369,16 @@ class Terminal : public ConversionRunClient {
 public:
     explicit Terminal(const SourceAdder::Rows& rows) : rows_(rows) {}
 
-    ExitStatus GetStatus() const { return status_; }
+    /// Of all runs.
+    ExitStatus GetStatus() const {
+        return hasFailed_ ? kSomethingFailed : arePartsMissing_ ? kPartsAreMissing : kAllConverted;
+    }
+    void ShowWaitForDisk(bool isWaiting) {
+        if (isWaiting)
+            ShowLine(GetText(texts::kWaitingForDisk), {});
+        else
+            ClearLine();
+    }
 
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override {
         Print(stderr, Compose({message, JoinSentences(explanation, GetText(texts::kGoesOn))}));
@@ -402,7 +412,7 @@ public:
     }
     void RunEnded(OSStatus status, const std::vector<bool>&) override {
         ClearLine();
-        status_ = status != noErr ? kSomethingFailed : arePartsMissing_ ? kPartsAreMissing : kAllConverted;
+        hasFailed_ |= status != noErr;
     }
 
 private:
@@ -428,22 +438,32 @@ private:
 
     const SourceAdder::Rows& rows_;
     TCFString shown_;
-    bool arePartsMissing_ = false;
-    ExitStatus status_ = kSomethingFailed;
+    bool hasFailed_ = false, arePartsMissing_ = false;
 };
 
-ExitStatus Convert(SourceAdder::Rows& rows, const std::vector<TFSSpec>& sources, const Options& options) {
-    Terminal terminal(rows);
-    ConversionRun run(rows, terminal);
-    run.joinMode = options.join;
-    run.showPreviews = false;
+void Convert(ConversionRun& run, const std::vector<TFSSpec>& sources) {
     for (const TFSSpec& source : sources) run.keptFiles.Add(source);
     run.StartEncoding();
     while (run.IsConverting()) {
         platform::RunMainLoopSlice(0.02);
         if (platform::IsTerminationRequested()) run.StopEncoding(false);
     }
-    return terminal.GetStatus();
+}
+
+/// False when a film lacks a track that was asked for.
+bool ApplyOptions(const Options& options, int32_t preset, SourceAdder::Rows& rows) {
+    const size_t count = std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
+        for (const auto& item : row->GetAssets()) {
+            item->BeginWithPreset(preset);
+            const bool isFirstClip = item == row->GetAssets().front();
+            if (!ChooseTracks(*item, isFirstClip, options)) return true;
+            if (options.cuts.GetCount() > 0) item->SetCutRanges(options.cuts);
+            item->SetOutputSpec(options.folder);
+            item->SetReplaceOutput(options.replace);
+        }
+        return false;
+    });
+    return count == 0 && !lacksTracks;
 }
 
 int Main(const Options& options) {
@@ -466,42 +486,46 @@ int Main(const Options& options) {
         else
             files.push_back(file);  // even if it can't be read: the adder tells why
     }
+    SourceAdder::Rows rows;
+    Terminal terminal(rows);
+    ConversionRun run(rows, terminal);
+    run.joinMode = options.join;
+    run.showPreviews = false;
     SourceAdder adder;
     adder.cancelled = platform::IsTerminationRequested;
-    SourceAdder::Rows rows;
-    bool all = adder.AddFiles(adder.FindReachable(files), rows) == noErr &&
-               files.size() == options.files.size() && !platform::IsTerminationRequested();
-    for (const SourceNotAdded& entry : adder.GetNotAdded()) PrintAbout(entry.source, Describe(entry));
+    adder.waitingForDisk = [&](bool isWaiting) { terminal.ShowWaitForDisk(isWaiting); };
+    bool all = files.size() == options.files.size(), lacksSound = false;
+    bool lacksDevice = options.encoder == kHardwareEncoder;
+    // Films of silent disks have a second turn behind all others; joined ones go together.
+    for (bool isLastTurn = options.join;; isLastTurn = true) {
+        adder.diskPatience = DiskPatience().Get(!isLastTurn);
+        rows.clear();
+        adder.AddFiles(adder.FindReachable(files), rows);
+        files = isLastTurn ? std::vector<TFSSpec>() : adder.TakeSilentSources();
+        for (const SourceNotAdded& entry : adder.GetNotAdded()) {
+            PrintAbout(entry.source, Describe(entry));
+            lacksSound |= options.Converts() && entry.reason == SourceNotAdded::kUndecodableAudio;
+        }
+        all &= GetAddingStatus(adder.GetNotAdded()) == noErr;
+        all &= ApplyOptions(options, preset, rows);
+        if (platform::IsTerminationRequested()) return kSomethingFailed;
 
-    std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
-        for (const auto& item : row->GetAssets()) {
-            item->BeginWithPreset(preset);
-            const bool isFirstClip = item == row->GetAssets().front();
-            if (!ChooseTracks(*item, isFirstClip, options)) return !(all = false);
-            if (options.cuts.GetCount() > 0) item->SetCutRanges(options.cuts);
-            item->SetOutputSpec(options.folder);
-            item->SetReplaceOutput(options.replace);
+        if (options.info) {
+            for (const auto& row : rows) {
+                for (const auto& item : row->GetAssets()) PrintInfo(*item);
+            }
+        } else if (options.join && !(all && HasChosenTracks(rows, options))) {
+            Print(stderr, GetText(texts::kNothingJoined));
+            return kSomethingFailed;
+        } else {
+            if (!rows.empty() && std::exchange(lacksDevice, false))
+                Print(stderr, GetText(texts::kEncodesWithoutDevice));
+            Convert(run, adder.GetSeenFiles());
         }
-        return false;
-    });
-    all &= !lacksTracks;
-    if (options.info) {
-        for (const auto& row : rows) {
-            for (const auto& item : row->GetAssets()) PrintInfo(*item);
-        }
-        return all ? kAllConverted : kSomethingFailed;
+        if (files.empty()) break;
     }
-    if (options.join && !(all && HasChosenTracks(rows, options))) {
-        Print(stderr, GetText(texts::kNothingJoined));
-        return kSomethingFailed;
-    }
-    if (options.encoder == kHardwareEncoder && !rows.empty())
-        Print(stderr, GetText(texts::kEncodesWithoutDevice));
-    const ExitStatus status = Convert(rows, adder.GetSeenFiles(), options);
     if (!all) return kSomethingFailed;
-    const bool lacksSound = std::ranges::count(adder.GetNotAdded(), SourceNotAdded::kUndecodableAudio,
-                                               &SourceNotAdded::reason) > 0;
-    return status == kAllConverted && lacksSound ? kPartsAreMissing : status;
+    return terminal.GetStatus() == kAllConverted && lacksSound ? kPartsAreMissing : terminal.GetStatus();
 }
 
 /// Whatever is opened first would else take the place of a closed stream, and get what is printed.

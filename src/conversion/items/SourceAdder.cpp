@@ -184,8 +184,6 @@ static std::shared_ptr<platform::FileMemory> MakeFileMemory(const TFSSpec& sourc
             }};
 }
 
-constexpr double kPatienceForNeighbours = 15;  // of a disk that was given up; seconds
-
 template <class Work>
 auto SourceAdder::RunOnDisk(Work work) {
     const auto calls = std::make_shared<platform::FileCalls>();
@@ -208,59 +206,69 @@ void SourceAdder::WatchDisk(platform::FileCalls& calls) {
     const bool isWaiting = held > kUsual && !isGivenUp;
     if (std::exchange(isWaitingForDisk_, isWaiting) || isWaiting) waitingForDisk(isWaiting);
     if (!isGivenUp) return;
-    diskPatience = std::min(diskPatience, kPatienceForNeighbours);
+    hasMetSilence_ = true;
     ThrowLException(kErrNoSuchVolume);
+}
+
+std::set<std::string> SourceAdder::FindSilentDisks(const std::vector<TFSSpec>& locations) {
+    std::map<std::string, TFSSpec> disks;  // each with a location that it is asked for
+    for (const TFSSpec& location : locations) {
+        const std::string path = location.GetPOSIXPath();
+        disks.try_emplace(platform::FindOtherDisk(path), location);
+        for (const std::string& inside : platform::ListDisksInside(path))
+            disks.try_emplace(inside, LocateUnseen(inside));
+    }
+    disks.erase("");
+    const auto findSilent = [disks, memory = memory_, patience = diskPatience] {
+        std::set<std::string> silent;
+        for (const auto& each : disks) silent.insert(each.first);
+        // They are all asked before one is waited for, so they take their time together.
+        for (const double seconds : {0.001, patience}) {
+            const auto wait = std::chrono::duration_cast<platform::PatientThread::Patience>(
+                std::chrono::duration<double>(seconds));
+            for (const auto& [disk, location] : disks) {
+                if (!silent.contains(disk)) continue;
+                const platform::FileCall call(disk);
+                const auto look = [location, memory] {
+                    const platform::FileMemory::Scope scope(memory);
+                    TFSSpec folder;
+                    if (location.TryGetParentFSRef(folder)) location.Exists();
+                };
+                if (platform::DoOnOtherDisk(disk, look, wait)) silent.erase(disk);
+            }
+        }
+        return silent;
+    };
+    std::set<std::string> silent;
+    // That work ends by itself.
+    const double patience = std::exchange(diskPatience, std::numeric_limits<double>::infinity());
+    try {
+        silent = RunOnDisk(findSilent);
+    } catch (const LException&) {  // cancelled
+    }
+    diskPatience = patience;
+    if (std::exchange(isWaitingForDisk_, false)) waitingForDisk(false);
+    return silent;
 }
 
 std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) {
     unreachable_.clear();
     *isCancelled_ = false;
     if (!locations.empty()) memory_ = MakeFileMemory(locations.front());
-    const auto findSilent = [locations, memory = memory_, isCancelled = isCancelled_,
-                             patience = diskPatience] {
-        std::set<std::string> silent;
-        const auto ask = [&](const std::string& disk, const TFSSpec& location) {
-            if (disk.empty() || silent.contains(disk) || *isCancelled) return;
-            const platform::FileCall call(disk);
-            const std::chrono::duration<double> wait(
-                silent.empty() ? patience : std::min(patience, kPatienceForNeighbours));
-            if (!platform::DoOnOtherDisk(
-                    disk,
-                    [location, memory] {
-                        const platform::FileMemory::Scope scope(memory);
-                        TFSSpec folder;
-                        if (location.TryGetParentFSRef(folder)) location.Exists();
-                    },
-                    std::chrono::duration_cast<platform::PatientThread::Patience>(wait)))
-                silent.insert(disk);
-        };
-        for (const TFSSpec& location : locations) {
-            const std::string path = location.GetPOSIXPath(), disk = platform::FindOtherDisk(path);
-            ask(disk, location);
-            if (silent.contains(disk)) continue;
-            for (const std::string& inside : platform::ListDisksInside(path))
-                ask(inside, LocateUnseen(inside));
-        }
-        return silent;
-    };
-    silentDisks_.clear();
-    const double patience = std::exchange(diskPatience, std::numeric_limits<double>::infinity());
-    try {
-        silentDisks_ = RunOnDisk(findSilent);
-    } catch (const LException&) {  // cancelled
-    }
-    if (std::exchange(isWaitingForDisk_, false)) waitingForDisk(false);
-    diskPatience = silentDisks_.empty() ? patience : std::min(patience, kPatienceForNeighbours);
-    std::set<std::string> inside = silentDisks_;
+    silentDisks_ = FindSilentDisks(locations);
+    if (*isCancelled_) return {};
+    std::set<std::string> untold = silentDisks_;
     std::erase_if(locations, [&](const TFSSpec& each) {
-        const std::string disk = platform::FindOtherDisk(each.GetPOSIXPath());
-        inside.erase(disk);
-        if (silentDisks_.contains(disk))
-            unreachable_.push_back({each, SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
-        return silentDisks_.contains(disk);
+        const std::string path = each.GetPOSIXPath();
+        const bool isSilent = silentDisks_.contains(platform::FindOtherDisk(path));
+        const auto note = [&](const TFSSpec& source) {
+            unreachable_.push_back({source, SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
+        };
+        if (isSilent) note(each);
+        for (const std::string& inside : platform::ListDisksInside(path))
+            if (untold.erase(inside) > 0 && !isSilent) note(LocateUnseen(inside));
+        return isSilent;
     });
-    for (const std::string& disk : inside)
-        unreachable_.push_back({LocateUnseen(disk), SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
     return locations;
 }
 
@@ -269,6 +277,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     films_.clear();
     bluRay_ = {};
     event_ = nullptr;
+    hasMetSilence_ = false;
     const size_t rowsBefore = rows.size();
     asked_ = locations;
     if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
@@ -308,12 +317,19 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         }
         const platform::FileMemory::Scope scope(memory_);
         try {
+            if (hasMetSilence_ && !FindSilentDisks({entry.source}).empty()) ThrowLException(kErrNoSuchVolume);
             AddSource(entry, rows, insertAt, pending);
         } catch (const LException& exception) {
-            if (exception.GetCode() == kErrMissingEntryPoint)
-                throw;  // nothing can be added without the encoder
-            if (entry.titleOrProgram == 0 && !*isCancelled_)
-                NoteFailure(entry.source, exception.GetCode(), nullptr);
+            const OSStatus status = exception.GetCode();
+            if (status == kErrMissingEntryPoint) throw;  // nothing can be added without the encoder
+            if (*isCancelled_) break;
+            const bool isSilent = status == kErrNoSuchVolume;
+            if (isSilent && entry.titleOrProgram == 0)
+                pending.clear();  // all or none, as it may be added again
+            if (entry.titleOrProgram == 0)
+                NoteFailure(entry.source, status, nullptr);
+            else if (isSilent)
+                NoteMissedTitle(entry.source, entry.source);
         }
     }
     memory_ = nullptr;
@@ -344,6 +360,16 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     }
     LogNotAdded(notAdded_);
     return GetAddingStatus(notAdded_);
+}
+
+std::vector<TFSSpec> SourceAdder::TakeSilentSources() {
+    std::vector<TFSSpec> silent;
+    std::erase_if(notAdded_, [&](const SourceNotAdded& each) {
+        const bool isSilent = each.status == kErrNoSuchVolume;
+        if (isSilent) silent.push_back(each.source);
+        return isSilent;
+    });
+    return silent;
 }
 
 bool SourceAdder::IsCancelled() {

@@ -2,6 +2,7 @@
 // recordings, each analysed on a thread of its own; and notes what was left out, and why.
 #pragma once
 
+#include "conversion/DiskPatience.h"
 #include "conversion/items/KavelAssetGroup.h"
 #include "conversion/items/SourcesNotAdded.h"
 #include "core/text/TCFString.h"
@@ -24,7 +25,7 @@ public:
     std::function<void(const KavelAsset&)> itemAdded = [](const KavelAsset&) {};
     /// Again and again while a disk doesn't answer, and once when it does, or is given up.
     std::function<void(bool)> waitingForDisk = [](bool) {};
-    double diskPatience = 60;  // seconds; a disk may have to wake up
+    double diskPatience = DiskPatience().whileOthersWait;
 
     /// Those whose disks answer; of the others, and of dead disks inside folders, AddFiles will say that they
     /// can't be opened. Serves the main loop meanwhile, and needs no rows: others may be added. Main thread.
@@ -35,6 +36,8 @@ public:
     OSStatus AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt = -1);
 
     const std::vector<SourceNotAdded>& GetNotAdded() const { return notAdded_; }
+    /// Those whose disks didn't answer. They can be added later, and don't count as not added until then.
+    std::vector<TFSSpec> TakeSilentSources();
     /// All files that were looked at, whether they gave an item or not.
     const std::vector<TFSSpec>& GetSeenFiles() const { return seen_; }
 
@@ -49,6 +52,8 @@ private:
     template <class Work>
     auto RunOnDisk(Work work);
     void WatchDisk(platform::FileCalls& calls);
+    /// Of the locations, and inside them.
+    std::set<std::string> FindSilentDisks(const std::vector<TFSSpec>& locations);
     OSStatus AnalyzeOnItsThread(std::unique_ptr<KavelAsset>& item, const TFSSpec& source,
                                 int32_t titleOrProgram, const CFileRangeList& ranges, bool fromCamera);
     std::vector<TFSSpec> FindSources();
@@ -64,7 +69,7 @@ private:
 
     std::shared_ptr<std::atomic<bool>> isCancelled_ = std::make_shared<std::atomic<bool>>(false);
     std::shared_ptr<platform::FileMemory> memory_;  // of the source that is being looked at
-    bool isWaitingForDisk_ = false;
+    bool isWaitingForDisk_ = false, hasMetSilence_ = false;
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_, unreachable_;

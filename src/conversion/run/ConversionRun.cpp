@@ -125,6 +125,7 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
 
 /// For what may end soon, unless a dead disk holds it.
 constexpr double kPatienceAfterStop = 3;
+constexpr double kBusy = 3;  // seconds; a disk at work may take one to answer
 
 // Besides the program's own codes: what an encoder device answers, and a volume or a file server.
 constexpr uint32_t kDeviceIsGone = 0xE00002C0, kDeviceHasNoFrames = 0xE00002E0,
@@ -289,7 +290,8 @@ bool ConversionRun::LookForFolders() {
     std::vector<TFSSpec> folders;
     for (const JobItem& each : ListItems(0, rows_.size())) folders.push_back(each.item->GetOutputSpec());
     const OSStatus status = CatchStatus("looking for folders", [&] {
-        outputLook_.emplace(world_.diskPatience, std::move(folders), world_.getOutputPreferences);
+        outputLook_.emplace(world_.diskPatience.whileOthersWait, std::move(folders),
+                            world_.getOutputPreferences);
         outputLook_->WaitUntil(std::chrono::steady_clock::now() + kUsualLook);
     });
     return status == noErr;
@@ -335,11 +337,13 @@ void ConversionRun::StartNextJob() {
 void ConversionRun::LookForDisks() {
     std::vector<TFSSpec> sources;
     for (const JobItem& each : jobItems_) sources.push_back(each.item->GetSourceSpec());
-    sourceLook_.emplace(GetDiskPatience(), std::move(sources));
+    const double patience = world_.diskPatience.Get(DoOthersWait());
+    sourceLook_.emplace(patience, std::move(sources));
     if (const TFSSpec& own = jobItems_[0].item->GetOutputSpec(); own.IsValid())
-        outputLook_.emplace(GetDiskPatience(), std::vector{own});
+        outputLook_.emplace(patience, std::vector{own});
     else
-        outputLook_.emplace(world_.diskPatience, std::vector<TFSSpec>(), world_.getOutputPreferences);
+        outputLook_.emplace(world_.diskPatience.whileOthersWait, std::vector<TFSSpec>(),
+                            world_.getOutputPreferences);
     state_ = State::kWaitingForDisks;
     const auto moment = std::chrono::steady_clock::now() + kUsualLook;
     for (const auto& look : {&sourceLook_, &outputLook_}) (*look)->WaitUntil(moment);
@@ -369,15 +373,10 @@ bool ConversionRun::TellOfDisk(const platform::FileCalls::Held& held, double usu
     return true;
 }
 
-/// Others go first. Behind them there is time for a server to start anew.
-double ConversionRun::GetDiskPatience() const {
-    return nextRow_ < rows_.size() ? world_.diskPatience : world_.lastDiskPatience;
-}
-
 /// Of the film's disk, or of that with the folder for its result. The film is tried again when all others
 /// have had their turn.
 void ConversionRun::MeetSilence(const KavelAsset& item, const std::string& folder) {
-    if (nextRow_ < rows_.size() && !cancelRequested_) return silentRows_.push_back(firstJobRow_);
+    if (DoOthersWait() && !cancelRequested_) return silentRows_.push_back(firstJobRow_);
     ConversionErrorText text = DescribeConversionError(kErrNoSuchVolume, item.GetDisplayName());
     if (!folder.empty()) text.explanation = GetText(texts::kFolderSilent, TCFString::FromDamagedUTF8(folder));
     ReportFailure(item, kErrNoSuchVolume, text);
@@ -546,13 +545,13 @@ void ConversionRun::Tick() {
 
 /// A slow film never fails for it: what counts is whether its disks answer.
 void ConversionRun::WatchJob() {
-    constexpr double kUsual = 3;  // a busy disk may take a second
     if (!job_->isRunning.load(std::memory_order_acquire)) return JobHasEnded();
     const platform::FileCalls::Held held = job_->calls->GetLongest();
     const bool isWanted = !cancelRequested_ || keepPartialOutput_;
-    if (held.seconds > (isWanted ? GetDiskPatience() : kPatienceAfterStop))
+    const double work = world_.now() - jobBeginTime_ - held.seconds;
+    if (held.seconds > (isWanted ? world_.diskPatience.Get(DoOthersWait(), work) : kPatienceAfterStop))
         LeaveJob(held.path);
-    else if (!TellOfDisk(held, kUsual))
+    else if (!TellOfDisk(held, kBusy))
         ShowProgress();
 }
 
@@ -723,7 +722,9 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
 
 void ConversionRun::StartFollowUp() {
     KavelAsset& first = *jobItems_[0].item;
-    if (cancelRequested_ && FollowUps::AreWantedFor(first)) return StopUpload();
+    unsent_.reset();
+    if (FollowUps::AreWantedFor(first)) unsent_.emplace(GetAssets(jobItems_), jobOutput_);
+    if (cancelRequested_ && unsent_) return StopUpload();
     uploadCalls_ = std::make_shared<platform::FileCalls>();
     {
         const platform::FileCalls::Scope scope(uploadCalls_);
@@ -734,10 +735,12 @@ void ConversionRun::StartFollowUp() {
 }
 
 void ConversionRun::WatchFollowUp() {
-    if (followUps_.IsActive() && uploadCalls_->GetLongest().seconds > world_.diskPatience)
-        followUps_.GiveUp();
+    const platform::FileCalls::Held held = uploadCalls_->GetLongest();
+    // No others go first: their results are mostly on the same disk.
+    if (followUps_.IsActive() && held.seconds > world_.diskPatience.last) followUps_.GiveUp();
     const UploadProgress& progress = followUps_.GetProgress();
-    if (progress.totalBytes > 0) client_.UploadChanged(firstJobRow_, progress);
+    const bool isHeld = progress.isActive && TellOfDisk(held, kBusy);
+    if (progress.totalBytes > 0 && !isHeld) client_.UploadChanged(firstJobRow_, progress);
     if (progress.isActive && cancelRequested_) return StopUpload();
     if (progress.isActive) return;
     state_ = State::kBetweenJobs;
@@ -746,7 +749,7 @@ void ConversionRun::WatchFollowUp() {
     const auto failure = followUps_.GetFailure();
     for (size_t row = firstJobRow_; row < endJobRow_ && !failure; ++row) areRowsDone_[row] = true;
     if (!failure) return;
-    unsentResults.emplace_back(GetAssets(jobItems_), jobOutput_);
+    unsentResults.push_back(std::move(*unsent_));
     if (firstUploadFailure_ == noErr)
         firstUploadFailure_ = progress.result != noErr ? progress.result : kErrBadParameter;
     client_.Report({ConversionReport::kNotUploaded, jobOutput_, *failure});
@@ -754,7 +757,7 @@ void ConversionRun::WatchFollowUp() {
 
 void ConversionRun::StopUpload() {
     followUps_.Cancel();
-    unsentResults.emplace_back(GetAssets(jobItems_), jobOutput_);
+    unsentResults.push_back(std::move(*unsent_));
     EndRun();
 }
 

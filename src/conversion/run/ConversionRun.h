@@ -1,6 +1,7 @@
 // The conversion run: rows become files, one after another, or all of them one file.
 #pragma once
 
+#include "conversion/DiskPatience.h"
 #include "conversion/items/KavelAssetGroup.h"
 #include "conversion/pictures/CoverArt.h"
 #include "conversion/run/EncodingSpeed.h"
@@ -73,8 +74,7 @@ struct ConversionWorld {
     std::function<int64_t(const TFSSpec&)> getFreeBytes = GetVolumeFreeBytes;
     std::function<bool(const TFSSpec&)> hasFileSizeLimit = VolumeHasFileSizeLimit;
     std::function<void(KavelEncoderJob)> startJob;  // by default a thread of its own
-    double diskPatience = 60;                       // seconds; a disk may have to wake up
-    double lastDiskPatience = 600;                  // when no other film waits; a server may have to start
+    DiskPatience diskPatience = {};
 };
 
 /// Looks for files on a thread of its own, which a dead disk may hold for ever.
@@ -150,7 +150,7 @@ private:
     bool LookForFolders();
     void LookForDisks();
     void WaitForDisks();
-    double GetDiskPatience() const;
+    bool DoOthersWait() const { return nextRow_ < rows_.size(); }
     bool TellOfDisk(const platform::FileCalls::Held& held, double usualSeconds = 0.5);
     void MeetSilence(const KavelAsset& item, const std::string& folder);
     void PrepareJob();
@@ -196,6 +196,7 @@ private:
     std::unique_ptr<CoverArtTask> cover_;
     FollowUps followUps_;
     std::shared_ptr<platform::FileCalls> uploadCalls_;
+    std::optional<UnsentResult> unsent_;  // what is being sent, as its disk knew it before
     OSStatus firstFailure_ = noErr, firstUploadFailure_ = noErr;
     double earlierJobsTime_ = 0, earlierJobsDone_ = 0;  // both in seconds, the latter of films
     double jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;

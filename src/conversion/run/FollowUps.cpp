@@ -51,10 +51,6 @@ bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     item.SetFTPUploadDone(false);
     byFTP_ = !item.WantsYouTubeUpload() || (!item.HasYouTubeParameters() && item.WantsFTPUpload());
     if (!AreWantedFor(item)) return false;
-    if (!output.Exists()) {
-        progress_ = {.result = kErrNotFound, .errorMessage = GetText(texts::kResultUnreadable)};
-        return false;
-    }
     if (byFTP_) return UploadToFTP(output);
     if (item.HasYouTubeParameters()) return item.StartYouTubeUpload(output, last, progress_);
     progress_ = {.result = kErrBadParameter, .errorMessage = GetText(texts::kUploadSettingsMissing)};
