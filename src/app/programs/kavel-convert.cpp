@@ -14,9 +14,9 @@
 #include "media/TrackChoice.h"
 #include "platform/base/FileCalls.h"
 #include "platform/base/MainLoop.h"
+#include "platform/process/Descriptor.h"
 #include "platform/process/Termination.h"
 
-#include <fcntl.h>
 #include <getopt.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -528,18 +528,10 @@ int Main(const Options& options) {
     return terminal.GetStatus() == kAllConverted && lacksSound ? kPartsAreMissing : terminal.GetStatus();
 }
 
-/// Whatever is opened first would else take the place of a closed stream, and get what is printed.
-void FillClosedStreams() {
-    int file;
-    do file = open("/dev/null", O_RDONLY);
-    while (file >= 0 && file <= STDERR_FILENO);
-    if (file >= 0) close(file);
-}
-
 }  // namespace
 
 int main(int count, char** arguments) {
-    FillClosedStreams();
+    platform::FillClosedStreams();
     platform::CatchTerminationSignals();
     // A full disk and a closed connection are errors of the write that meets them.
     std::signal(SIGPIPE, SIG_IGN);

@@ -5,6 +5,7 @@
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "core/files/UnseenLocation.h"
+#include "platform/process/Descriptor.h"
 #include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
 
@@ -35,6 +36,7 @@ int Run(const std::vector<TFSSpec>& documents) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    platform::FillClosedStreams();
     platform::CatchTerminationSignals();
     // A full disk and a closed connection are errors of the write that meets them.
     std::signal(SIGXFSZ, SIG_IGN);

@@ -1,6 +1,7 @@
 // An open file, socket or memory object of this process.
 #pragma once
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <utility>
@@ -25,5 +26,14 @@ public:
 private:
     int number_;
 };
+
+/// For a program that begins without some of its streams: whatever it opens first would else take their
+/// places, and get what is printed.
+inline void FillClosedStreams() {
+    int file;
+    do file = open("/dev/null", O_RDONLY);
+    while (file >= 0 && file <= STDERR_FILENO);
+    if (file >= 0) close(file);
+}
 
 }  // namespace platform
