@@ -433,7 +433,7 @@ TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAloneUnlessItComes
         EXPECT_THAT(client.messages,
                     testing::Each(AllOf(
                         testing::HasSubstr("“c” could not be converted"),
-                        testing::HasSubstr(isSource ? "Its disk doesn’t answer" : folder / "out doesn"))));
+                        testing::HasSubstr(isSource ? "The disk doesn’t answer" : folder / "out doesn"))));
         disk.reset();
         LXThread::WaitForAll();  // the thread that was left behind finds all that it needs
     }
@@ -491,7 +491,7 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     std::vector<SourceNotAdded> various = adder.GetNotAdded();
     various.push_back({TFSSpec(folder / "notes.txt"), SourceNotAdded::kUnrecognised});
     EXPECT_THAT(ComposeMessages(various)[0].explanation.GetUTF8CString(),
-                testing::HasSubstr("• x.mp4: Its disk doesn’t answer"));
+                testing::HasSubstr("• x.mp4: The disk doesn’t answer"));
 
     // Nobody waits for it anew.
     const double before = GetCurrentAbsoluteTime();
