@@ -461,6 +461,7 @@ TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     for (const auto& [arguments, words] : {std::pair("", "Which files"),
                                            {"--nonsense a.mp4", "no option --nonsense;"},
                                            {"-o out a.mp4", "no option -o;"},
+                                           {"-é a.mp4", "no option -\uFFFD;"},
                                            {"--join=3 a.mp4", "no option --join=3;"},
                                            {"--audio", "--audio needs a value"},
                                            {"--to '' a.mp4", "--to needs a value"},

@@ -222,7 +222,7 @@ Options ParseOptions(int count, char** arguments) {
                 return (options.help = true), options;
             default:
                 // Else optopt is 0, or the name of an option that takes no value.
-                const bool isLetter = optopt > 0 && optopt < kTo;
+                const bool isLetter = optopt != 0 && optopt < kTo;  // below 0 in "-é"
                 throw UsageError{GetText(texts::kNoSuchOption,
                                          isLetter ? Shown(std::string{'-', char(optopt)}) : Shown(last))};
         }
