@@ -174,8 +174,12 @@ void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
     if (!(flags & (growth > 0 ? kMayGrow : kMayShrink))) return;
     HIRect bounds = GetStructureBounds();
     bounds.height += growth;
-    // During a run it may have stood where the buttons of a taller one are out of sight.
-    if (growth > 0) bounds.y = std::min(bounds.y, GetWindow().FitToScreen(bounds).y);
+    if (growth > 0) {
+        // During a run it may have stood where the buttons of a taller one are out of sight.
+        const HIRect fitting = GetWindow().FitToScreen(bounds);
+        bounds.y = std::min(bounds.y, fitting.y);
+        bounds.height = fitting.height;
+    }
     SetStructureBounds(bounds, true);
 }
 

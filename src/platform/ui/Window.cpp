@@ -559,7 +559,7 @@ Rect Window::GetScreenBounds() const {
     return screen ? FromQt(QRectF(screen->availableGeometry())) : structure_;
 }
 
-/// Where even its smallest size has no room, its upper left corner stays in sight.
+/// Lower than a person may make it, if need be, but no narrower: what lies side by side would overlap.
 Rect Window::FitToScreen(Rect bounds) const {
     constexpr double kDesktopTitleBar = 30;
     Rect screen = GetScreenBounds();
@@ -567,7 +567,7 @@ Rect Window::FitToScreen(Rect bounds) const {
     screen.height -= kDesktopTitleBar;
     if (attributes_ & kWindowResizable) {
         bounds.width = std::min(bounds.width, std::max(screen.width, minimumSize_.width));
-        bounds.height = std::min(bounds.height, std::max(screen.height, minimumSize_.height + stripHeight_));
+        bounds.height = std::min(bounds.height, screen.height);
     }
     bounds.x = std::max(std::min(bounds.x, screen.GetRight() - bounds.width), screen.x);
     bounds.y = std::max(std::min(bounds.y, screen.GetBottom() - bounds.height), screen.y);
@@ -575,8 +575,10 @@ Rect Window::FitToScreen(Rect bounds) const {
 }
 
 void Window::ConstrainToScreen() {
+    if (IsZoomed()) return;
+    const Rect bounds = FitToScreen(structure_);
     const bool hasPlace = GetWidget(*this)->testAttribute(Qt::WA_Moved) || IsVisible();
-    if (hasPlace && !IsZoomed()) SetStructureBounds(FitToScreen(structure_));
+    SetStructureBounds(hasPlace ? bounds : Rect::At(structure_.GetOrigin(), bounds.GetSize()));
 }
 
 void Window::SetDefaultButton(Ref<View> button) {

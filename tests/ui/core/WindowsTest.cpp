@@ -197,7 +197,7 @@ TEST_F(Windows, TheSaverKeepsPlaceSizeAndVisibility) {
 TEST_F(Windows, TheyComeWhollyOntoAScreenThatHasBecomeSmaller) {
     const Layout layout = Layout::Parse(R"(<layout>
         <window name="Fixed" size="300,200"/>
-        <window name="Free" size="300,200" min-size="300,200" max-size="32000,32000" resizable="yes"/></layout>)");
+        <window name="Free" size="300,800" min-size="300,800" max-size="32000,32000" resizable="yes"/></layout>)");
     for (const auto& [name, before, after] : std::initializer_list<std::tuple<const char*, Rect, Rect>>{
              {"Fixed", {700, 500, 300, 400}, {500, 400, 300, 400}},
              {"Free", {700, 500, 700, 900}, {100, 30, 700, 770}}}) {
