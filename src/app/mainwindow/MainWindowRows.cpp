@@ -114,13 +114,14 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     if (thrown != noErr) ThrowLException(thrown);
 
     for (const AddingMessage& text : ComposeMessages(adder.GetNotAdded())) {
-        if (showsMessages)
+        if (showsMessages) {
             ShowAddingMessage(text);
-        else if (text.reason == SourceNotAdded::kUndecodableAudio && isFromCamera)
+        } else if (text.reason == SourceNotAdded::kUndecodableAudio && isFromCamera) {
             COneShot::Post([text] { ShowAddingMessage(text); });
-        else if (text.reason == SourceNotAdded::kUndecodableAudio)  // no status tells a script of it
-            std::fprintf(stderr, "kavel: %s\n",
-                         MakePrintable(JoinSentences(text.message, text.explanation)).c_str());
+        } else if (text.reason == SourceNotAdded::kUndecodableAudio) {  // no status tells a script of it
+            const TCFString line = JoinSentences(text.message, text.explanation).FindAndReplace("\n", " ");
+            std::fprintf(stderr, "kavel: %s\n", MakePrintable(line).c_str());
+        }
     }
     return isCancelled ? kErrCancelled : result;
 }
