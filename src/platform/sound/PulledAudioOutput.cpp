@@ -21,7 +21,7 @@ constexpr int kRate = 48000, kChannels = 2;
 constexpr int kBlocksPerSecond = 50;
 constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
 constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
-constexpr int kFirstBlocks = 3;       // what is left of the device's buffer tells when it plays them
+constexpr size_t kFirstBlocks = 3;    // what is left of the device's buffer tells when it plays them
 constexpr int64_t kReopenMicroseconds = 2'000'000;
 // Wireless ones and screens need a second or two.
 constexpr int64_t kLongestWaking = 2'500'000;
@@ -161,7 +161,8 @@ private:
             if (FindDevice()) {
                 ForgetSignal();
                 block_.clear();
-                for (int block = 0; block < kFirstBlocks; ++block)
+                // Some are held back on their way, and a server that has got too few never asks for more.
+                for (int block = 0; block_.size() < kFirstBlocks * kBlockFrames * kChannels; ++block)
                     RenderBlock(GetAudioHostTime() + block * 1'000'000 / kBlocksPerSecond);
                 device_.Wake(block_);
                 hasSamples = true;

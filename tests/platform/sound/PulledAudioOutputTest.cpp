@@ -189,14 +189,16 @@ TEST(PulledAudioOutput, BeginsAtOnceWithoutACard) {
     ExpectOneGoodAttempt([]() -> std::string {
         SoundServer server;
         server.PlayWithoutCard();
-        std::atomic<int> blocks = 0;
+        std::atomic<int> blocks = 0, rate = 0;
         PulledAudioOutput output([&](std::span<float> samples, int64_t) {
-            ++blocks;
-            return samples.size();
+            if (blocks++ > 0) return samples.size();
+            output.SetFormat(rate, 2);  // as a film does that begins
+            return size_t(0);
         });
         Sleep(2);  // what the server has computed before stays
-        for (int round = 0; round < 3; ++round) {
+        for (const int next : {44100, 48000, 32000}) {
             Sleep(0.5);
+            rate = next;
             blocks = 0;
             const int64_t start = GetAudioHostTime();
             output.Start();
