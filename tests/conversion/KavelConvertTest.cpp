@@ -183,13 +183,13 @@ TEST(KavelConvert, ChannelsAndFoldersNameOnlyWhatHasNoName) {
         mkdir -p Trip/video_ts Walk; ff $V -t 1 -f vob Trip/video_ts/vts_01_1.vob
         cp Trip/video_ts/vts_01_1.vob Walk/VTS_02_1.VOB
         for recording in News/2024-01-0{1,2}.rec/00001 News/2024-01-02.rec/00002 The_Sea/2024-01-01.20.15.1-0.rec/00001 \
-            Downloads/2024/00001; do mkdir -p ${recording%/*}; cp 20240105_201500.ts $recording.ts; done
+            1917/2024-01-01.rec/00001 Downloads/20240101/00001; do mkdir -p ${recording%/*}; cp 20240105_201500.ts $recording.ts; done
         HOME=$PWD kavel-convert --info *.ts */*/*.* Walk/*.VOB | grep ^name)");
-    EXPECT_EQ(
-        outcome.output,
-        "name: 2024 - Das Erste - Tatort\nname: Das Erste 20240105_201500\nname: Осень\n"
-        "name: Das Erste 00001\nname: News 2024-01-01\nname: News 2024-01-02\nname: News 2024-01-02 #2\n"
-        "name: The Sea\nname: Trip #1\nname: Walk #2\n");
+    EXPECT_EQ(outcome.output,
+              "name: 2024 - Das Erste - Tatort\nname: Das Erste 20240105_201500\nname: Осень\n"
+              "name: 1917\nname: Das Erste 00001\n"
+              "name: News 2024-01-01\nname: News 2024-01-02\nname: News 2024-01-02 #2\n"
+              "name: The Sea\nname: Trip #1\nname: Walk #2\n");
 }
 
 TEST(KavelConvert, KeepsTheCoverThatAFilmHas) {

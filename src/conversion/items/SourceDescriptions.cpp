@@ -54,8 +54,11 @@ TCFString NumberedDiscName(const TFSSpec& disc, int32_t number) {
     return name + TCFString::Format(" #%d", number);
 }
 
+/// "2024-01-01.20.15.rec", but not "1917": films are called so, too.
 bool HasOnlyDate(const std::string& folderName) {
-    return !HasLetters(TCFString(folderName).WithoutExtension());
+    constexpr int kDigitsOfDay = 8;
+    return std::ranges::count_if(folderName, IsDigit) >= kDigitsOfDay &&
+           !HasLetters(TCFString(folderName).WithoutExtension());
 }
 
 }  // namespace
