@@ -339,12 +339,17 @@ TEST_F(ConversionRunTest, AFilmThatFailsKeepsNoOtherWaiting) {
                 return results.push_back(kErrRead);
             case 1:
                 return item.SetCutRanges(everything);
-            case 2:
-                std::filesystem::create_directory(folder / "gone");
+            case 2: {
                 item.SetCutRanges({});
+                std::filesystem::create_directory(folder / "gone");
+                platform::SetOtherDisk(folder / "gone");
+                std::optional<StalledDisk> silent(std::in_place, folder / "gone", false);
                 item.SetOutputSpec(TFSSpec(folder / "gone"));
+                silent.reset();
+                platform::SetOtherDisk("");
                 std::filesystem::remove(folder / "gone");
                 return;
+            }
             case 3:
                 std::filesystem::remove(folder / "a.mp4");
         }

@@ -617,6 +617,24 @@ END
     EXPECT_EQ(outcome.output, "130\n130\n") << outcome.errors;
 }
 
+TEST(KavelConvert, PutsNothingBesideAFolderWhoseDiskHasGone) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(
+        folder, R"sh(
+        ff $V a.mp4; mkdir disk; unshare -rm true || exit 77
+        cat >mount.py <<'END'
+import ctypes, os, sys
+options = b"fd=%d,rootmode=40000,user_id=0,group_id=0" % os.open("/dev/fuse", os.O_RDWR)
+sys.exit(77 * bool(ctypes.CDLL(None).mount(b"gone", b"disk", b"fuse", 0, options)))
+END
+        unshare -rm bash -c ')sh" +
+                    kPython + R"sh( mount.py || exit 77; kavel-convert --to disk a.mp4; ls *.mp4')sh");
+    if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
+    EXPECT_EQ(outcome.output, "a.mp4\n");
+    EXPECT_THAT(outcome.errors,
+                testing::HasSubstr("The disk with the folder " + (folder / "disk") + " doesn’t"));
+}
+
 // As in "kavel-convert film && rm film".
 TEST(KavelConvert, ItsStatusTellsWhetherTheResultLacksParts) {
     const ScratchFolder folder;

@@ -108,7 +108,7 @@ public:
     /// A folder, or a file whose name the result takes.
     void SetOutputSpec(const TFSSpec& output) {
         output_ = output;
-        hasOutputFolder_ = output.IsFolder();
+        hasOutputFolder_ = output.MayBeFolder();  // its disk may be silent now
     }
     /// Perhaps with its disk.
     bool IsOutputFolderGone() const { return hasOutputFolder_ && !output_.MayBeFolder(); }

@@ -406,6 +406,8 @@ void ConversionRun::PrepareJob() {
     const KavelAsset& first = *jobItems_[0].item;
     const TCFString folder = first.GetOutputSpec().GetPath(),
                     message = GetText(texts::kNotConverted, first.GetDisplayName());
+    if (const OSStatus status = first.GetOutputSpec().GetStatus(); status == kErrNoSuchVolume)
+        return ReportFailure(first, status, {message, GetText(texts::kFolderSilent, folder)});
     if (first.IsOutputFolderGone())
         return ReportFailure(first, kErrNotFound, {message, GetText(texts::kNoSuchFolder, folder)});
     if (first.IsOutputFolderLocked())

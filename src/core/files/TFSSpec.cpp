@@ -169,7 +169,8 @@ bool TFSSpec::IsVolumeRoot() const {
 }
 
 bool TFSSpec::IsWritable() const {
-    return IsValid() && platform::AcceptsNewFiles(IsFolder() ? GetPOSIXPath() : folder_);
+    // A disk that has gone can't tell that its own folder is one, and the folder above is on another.
+    return IsValid() && platform::AcceptsNewFiles(MayBeFolder() ? GetPOSIXPath() : folder_);
 }
 
 TCFString TFSSpec::GetName() const {
