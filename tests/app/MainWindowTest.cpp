@@ -2,6 +2,8 @@
 #include "app/services/Devices.h"
 #include "app/shell/Menus.h"
 #include "conversion/run/MediaLibrary.h"
+#include "platform/base/FileCalls.h"
+#include "support/FaultyDisk.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -63,6 +65,19 @@ TEST_F(MainWindow, EscapeEndsTheAddingButNotOneThatBeginsLater) {
     person.Start(0);
     EXPECT_EQ(GetWindow().AddFiles({films[1], films[2]}, -1, true), kErrCancelled);
     EXPECT_THAT(GetRowNames(), testing::Not(testing::Contains("c")));
+}
+
+TEST_F(MainWindow, FilmsWaitForNoDiskButTheirOwn) {
+    Start();
+    std::filesystem::create_directory(home / "disk");
+    const std::vector<TFSSpec> films = MakeFilms({"disk/a.mp4", "b.mp4"});
+    platform::SetOtherDisk(home / "disk");
+    std::optional<StalledDisk> silent(std::in_place, home / "disk", false);
+    EXPECT_EQ(GetWindow().AddFiles(films, -1, true), noErr);
+    EXPECT_THAT(GetRowNames(), ElementsAre("b"));
+    silent.reset();
+    ServeUntil([&] { return GetWindow().GetItemCount() == 2; });
+    platform::SetOtherDisk("");
 }
 
 TEST_F(MainWindow, EventsGatherAndPartAgain) {

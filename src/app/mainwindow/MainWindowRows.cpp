@@ -82,11 +82,24 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
         unlock();
         FinishEncodingUI();
     };
-    const std::vector<TFSSpec> reachable = adder.FindReachable(locations);
+    std::vector<TFSSpec> reachable, silent;
+    if (showsMessages) {  // then films whose disks answer wait for no others
+        constexpr double kPatienceOfOthers = 2;
+        const double patience = std::exchange(adder.diskPatience, kPatienceOfOthers);
+        reachable = adder.FindReachable(locations);
+        silent = adder.TakeSilentSources();
+        adder.diskPatience = patience;
+    }
+    if (reachable.empty() && !isCancelled) {
+        silent.clear();
+        reachable = adder.FindReachable(locations);
+    }
     unlock();
     if (isCancelled) return kErrCancelled;
-    if (IsBusy() && showsMessages) return TApplicationPlus::GetApplication()->OpenDocuments(locations), noErr;
+    TApplicationPlus& app = *TApplicationPlus::GetApplication();
+    if (IsBusy() && showsMessages) return app.OpenDocuments(locations), noErr;
     if (IsBusy()) return kErrBusy;
+    app.OpenDocuments(silent);  // which are added when these are
     const StSuspendRecentItemsMenuUpdates suspension;
     double shownAt = 0;
     bool areAllShown = true;

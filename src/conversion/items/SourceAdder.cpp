@@ -364,11 +364,13 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
 
 std::vector<TFSSpec> SourceAdder::TakeSilentSources() {
     std::vector<TFSSpec> silent;
-    std::erase_if(notAdded_, [&](const SourceNotAdded& each) {
+    const auto take = [&](const SourceNotAdded& each) {
         const bool isSilent = each.status == kErrNoSuchVolume;
         if (isSilent) silent.push_back(each.source);
         return isSilent;
-    });
+    };
+    std::erase_if(notAdded_, take);
+    std::erase_if(unreachable_, take);
     return silent;
 }
 

@@ -36,7 +36,8 @@ public:
     OSStatus AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt = -1);
 
     const std::vector<SourceNotAdded>& GetNotAdded() const { return notAdded_; }
-    /// Those whose disks didn't answer. They can be added later, and don't count as not added until then.
+    /// Those whose disks didn't answer, also right after FindReachable. They can be added later, and don't
+    /// count as not added until then.
     std::vector<TFSSpec> TakeSilentSources();
     /// All files that were looked at, whether they gave an item or not.
     const std::vector<TFSSpec>& GetSeenFiles() const { return seen_; }
