@@ -703,6 +703,18 @@ TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
     rows[0]->ShareTracks(*rows[0]->GetAsset(0));
     EXPECT_EQ(rows[0]->GetAsset(1)->GetSelectedAudioTrack(), 1);
 
+    // It waits whole when the disk falls silent behind its first clip.
+    rows.clear();
+    adder.diskPatience = 2;
+    std::optional<StalledDisk> disk(bdmv + "STREAM/00001.m2ts");
+    EXPECT_NE(adder.AddFiles({TFSSpec(folder / "Disc")}, rows), noErr);
+    EXPECT_THAT(rows, testing::IsEmpty());
+    disk.reset();
+    adder.diskPatience = 60;
+    EXPECT_EQ(adder.AddFiles(adder.TakeSilentSources(), rows), noErr);
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_EQ(rows[0]->GetCount(), 2);
+
     // Whoever takes everything out of the disc's folder means the disc.
     std::vector<TFSSpec> inside = {TFSSpec(bdmv + "STREAM")};
     for (const char* tables : {"index.bdmv", "MovieObject.bdmv"}) {

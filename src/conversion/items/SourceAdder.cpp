@@ -280,13 +280,14 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     hasMetSilence_ = false;
     const size_t rowsBefore = rows.size();
     asked_ = locations;
+    std::erase_if(asked_, [&](const TFSSpec& each) { return std::ranges::count(found_, each) > 0; });
     if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
 
     *isCancelled_ = false;
     if (!memory_ && !locations.empty()) memory_ = MakeFileMemory(locations.front());
     SourceList sources;
     try {
-        sources = FindSources();
+        sources = FindSources(locations);
     } catch (const LException& exception) {
         if (exception.GetCode() != kErrNoSuchVolume) throw;
         for (const TFSSpec& location : locations)
@@ -379,13 +380,13 @@ bool SourceAdder::IsCancelled() {
     return *isCancelled_;
 }
 
-std::vector<TFSSpec> SourceAdder::FindSources() {
+std::vector<TFSSpec> SourceAdder::FindSources(const std::vector<TFSSpec>& locations) {
     struct Found {
         SourceList sources, seen, setAside;
         TFSSpec unfinished;
     };
     Found found = RunOnDisk(
-        [asked = asked_, isCancelled = isCancelled_, silentDisks = std::exchange(silentDisks_, {})] {
+        [asked = locations, isCancelled = isCancelled_, silentDisks = std::exchange(silentDisks_, {})] {
             Found all{.sources = asked, .seen = {}, .setAside = {}, .unfinished = {}};
             ScanDiscStructures(all.sources);
             ScanDVDProjects(all.sources);
@@ -495,22 +496,25 @@ void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& 
     const TFSSpec streams = firstClip.GetParentFSRef();
     if (bluRay_.streams != streams)
         bluRay_ = {streams, RunOnDisk([firstClip] { return ListBluRayFilms(firstClip); })};
+    std::vector<Film> films;  // all or none, as they may be added again
     for (const std::vector<TFSSpec>& clips : bluRay_.films) {
         if (clips.front() != firstClip) continue;
-        Film film;
+        Film& film = films.emplace_back();
         for (const TFSSpec& clip : clips) {
             auto item = std::make_unique<KavelAsset>();
             item->SetUploadParameters(uploadAccount_);
             OSStatus status = clip.GetStatus();
             if (status == noErr) status = AnalyzeOnItsThread(item, clip, 0, {}, false);
             if (*isCancelled_) return;
+            if (status == kErrNoSuchVolume) ThrowLException(status);
             if (status == noErr)
                 film.push_back(std::move(item));
             else if (!std::ranges::count(notAdded_, clip, &SourceNotAdded::source))
                 NoteFailure(clip, status, item.get());
         }
-        if (!film.empty() && !IsSnippet(film)) AddFilm(std::move(film), rows, insertAt);
     }
+    for (Film& film : films)
+        if (!film.empty() && !IsSnippet(film)) AddFilm(std::move(film), rows, insertAt);
 }
 
 /// Menus, warnings and false starts, which are put aside.
@@ -601,6 +605,7 @@ void SourceAdder::NoteMissedTitle(const TFSSpec& titles, const TFSSpec& missed) 
 }
 
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
+    if (status == kErrNoSuchVolume && !std::ranges::count(asked_, source)) found_.push_back(source);
     SourceNotAdded entry = ExplainFailure(source, status, item);
     if (entry.reason == SourceNotAdded::kUnrecognised) {
         const auto [isASF, lacksHeader] = RunOnDisk([source] {

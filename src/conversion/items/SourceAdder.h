@@ -57,7 +57,7 @@ private:
     std::set<std::string> FindSilentDisks(const std::vector<TFSSpec>& locations);
     OSStatus AnalyzeOnItsThread(std::unique_ptr<KavelAsset>& item, const TFSSpec& source,
                                 int32_t titleOrProgram, const CFileRangeList& ranges, bool fromCamera);
-    std::vector<TFSSpec> FindSources();
+    std::vector<TFSSpec> FindSources(const std::vector<TFSSpec>& locations);
     void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
     void AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt);
     bool IsSnippet(Film& film);
@@ -73,6 +73,7 @@ private:
     bool isWaitingForDisk_ = false, hasMetSilence_ = false;
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
+    std::vector<TFSSpec> found_;  // in folders and discs, on silent disks; whoever adds them again names them
     std::vector<SourceNotAdded> notAdded_, unreachable_;
     std::set<std::string> silentDisks_;
     struct {
