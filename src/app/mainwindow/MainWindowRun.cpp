@@ -241,7 +241,7 @@ bool KavelMainWindow::MayUnlockKeyring() {
 }
 
 void KavelMainWindow::WaitingForDisk(const TCFString& name) {
-    isWaitingForDisk_ = true;
+    if (!std::exchange(isWaitingForDisk_, true)) table_->RefreshRows();  // the last one is done
     ShowWait(GetText(texts::kWaitingForDiskWith, name));
     odometers_->ShowPause();
 }
