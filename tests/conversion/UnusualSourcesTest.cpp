@@ -293,6 +293,17 @@ for p in range(len(d) // 376 * 188, len(d), 188):
     if d[p + 3] & 0x20 and d[p + 4] and d[p + 5] & 0x10:
         struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 180000000)")sh",
      "", "good.ts"},
+    {"ClockThatStepsOn",  // by six seconds, in all streams, and no packet is missing
+     R"sh(ff $V $A -c:v mpeg2video -c:a mp2 good.ts; cp good.ts in.ts; edit in.ts "
+for p in range(len(d) // 376 * 188, len(d), 188):
+    begins, hasField = d[p + 1] & 0x5F == 0x41, d[p + 3] & 0x20
+    if hasField and d[p + 4] and d[p + 5] & 0x10:
+        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 262144)
+    pes = p + 4 + (hasField and 1 + d[p + 4])
+    for at in range(pes + 9, pes + 9 + d[pes + 8], 5) if begins else ():
+        high = (d[at + 1] << 8 | d[at + 2]) + 32
+        struct.pack_into('>H', d, at + 1, high)")sh",
+     "duration: 3.0", "good.ts"},
     {"FirstTimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0'))"), "duration: 3.0", "good.ts"},
     {"TimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0', len(d) // 2))"), "duration: 3.0",
      "good.ts"},

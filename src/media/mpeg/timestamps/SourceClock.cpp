@@ -39,6 +39,7 @@ bool SourceClock::Note(const av::TSPacketRef& packet, int64_t longestHole) {
 }
 
 void SourceClock::NoteCounter(const av::TSPacketRef& packet) {
+    countsPackets_ = true;
     const int counter = packet.GetContinuityCounter();
     const int last = std::exchange(counters_.try_emplace(packet.GetPID(), counter).first->second, counter);
     lacksPackets_ |= counter != last && counter != (last + 1) % 16;
@@ -51,15 +52,18 @@ int64_t SourceClock::GetLongestSound() const {
 }
 
 void SourceClock::Follow(int64_t time, int64_t longestHole) {
-    constexpr int64_t kLongestStep = 10 * kTicksPerSecond, kLongestPause = 3600 * kTicksPerSecond;
+    constexpr int64_t kLongestLoss = 10 * kTicksPerSecond, kLongestPause = 3600 * kTicksPerSecond;
     const int64_t step = last_.time == 0 ? 0 : (time - last_.time) & kTimestampMask;
     const bool mayPause = hasSound_ ? soundPackets_ * GetLongestSound() > step : !lacksPackets_;
     const bool isPause = mayPause && !hasEnded_ && step <= kLongestPause;
-    const bool isBreak = step > std::max(kLongestStep, longestHole) && !isPause;
+    // Sound that is there doesn't pause.
+    const bool mayLack = lacksPackets_ || !countsPackets_ || silence_ > kTicksPerSecond;
+    const bool isBreak = step > std::max(mayLack ? kLongestLoss : kTicksPerSecond, longestHole) && !isPause;
     if (hasSound_ && !isBreak) {
         heardTime_ += step;
         heardPackets_ += soundPackets_;
     }
+    silence_ = soundPackets_ > 0 ? 0 : silence_ + (isBreak ? 0 : step);
     last_ = {time, last_.breaks + isBreak};
     soundPackets_ = 0;
     lacksPackets_ = hasEnded_ = false;

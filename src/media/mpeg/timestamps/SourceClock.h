@@ -1,7 +1,9 @@
 // Follows a program or transport stream's own clock (SCR, PCR), by which all of its streams go.
 //
-// It breaks where it goes back, or on by more than ten seconds. But sources may not tell it while their
-// pictures stand still: where sound went on, or there is none and nothing is missing, that was a pause.
+// It breaks where it goes back, or on by more than ten seconds: less may have been lost there. Where sound
+// comes and packets are counted and none is missing, a second is enough. But sources may not tell the clock
+// while their pictures stand still: where sound went on, or there is none and nothing is missing, that was a
+// pause.
 //
 //     told (s)   10   10.1  50.1 (40 s of sound between)  50.2  7000  7000.1  3
 //     breaks     0    0     0                             0     1     1       2
@@ -42,7 +44,8 @@ private:
     int64_t soundPackets_ = 0;
     bool lacksPackets_ = false, hasEnded_ = false;
     // In all:
-    bool hasSound_ = false;
+    bool hasSound_ = false, countsPackets_ = false;
+    int64_t silence_ = kTimestampRange;         // since the last sound
     int64_t heardPackets_ = 0, heardTime_ = 0;  // of sound, where the clock went on
     std::map<int, int> counters_;               // of the last transport packets, by PID
 };
