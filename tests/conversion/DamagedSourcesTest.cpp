@@ -629,6 +629,11 @@ const Case kCases[] = {
     {"RecordingThatBeginsAnywhere", "ff $V $A -c:v libx264 -g 40 a.ts; tail -c +5000 a.ts >in.ts", 0, ""},
     {"RecordingsEndToEnd",
      "ff $V $A -t 0.6 a.ts; ff $V $A -t 0.6 -output_ts_offset 500 b.ts; cat a.ts b.ts a.ts >in.ts", 0, ""},
+    {"JoinedRecordingThatBeginsBehindAKeyPicture",
+     "ff -t 1.5 $V $A -c:v mpeg2video -g 12 -c:a mp2 a.ts; ff $V $A -c:v mpeg2video -g 12 -c:a mp2 b.ts; "
+     "edit b.ts \"del d[:[p for p in range(0, len(d), 188) if d[p + 1] & 95 == 65 and d[p + 2] == 0][1]]\"; "
+     "cat a.ts b.ts >in.ts",
+     0, ""},
     {"RecordingWithoutItsAdvertisements",
      "ff $V $A -c:v libx264 -level 1 -x264opts open-gop=1:keyint=8:min-keyint=8 in.ts; edit in.ts \"k = [p "
      "for p in range(0, len(d), 188) if d[p + 1:p + 3] == b'A\\0' and d[p + 3] & 32 and d[p + 5] & 64]\n"

@@ -23,7 +23,9 @@ void AccessUnitSplitter::Add(const MPSPacket& packet) {
     if (buffer_.empty() && packet.startsUnit) marks_.clear();  // nothing goes on from earlier packets
     if (buffer_.size() + packet.payload.size() > kMaxUnitSize) Restart();
     const bool isElementary = !packet.startsUnit && packet.pesStreamID != 0;
-    marks_.push_back({buffer_.size(), packet.pts, packet.dts, packet.position, packet.clock, packet.losses,
+    // The clock may jump within a PES packet, whose timestamps go by what it said before.
+    if (packet.startsUnit || marks_.empty()) packetClock_ = packet.clock;
+    marks_.push_back({buffer_.size(), packet.pts, packet.dts, packet.position, packetClock_, packet.losses,
                       size_t(packet.payloadLength), packet.startsUnit, isElementary});
     buffer_.insert(buffer_.end(), packet.payload.begin(), packet.payload.end());
     Cut(false);
@@ -72,14 +74,16 @@ AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
     unit.position = marks_.front().position;
     if (marks_.front().exactPosition) unit.position += int64_t(start_ - marks_.front().place);
 
-    // A PES packet may come in several pieces; the timestamps stand with the first.
     auto stamped = FindMark(marks_, start_ + timestampPlace);
+    const uint32_t losses = stamped->losses;
     unit.clock = stamped->clock;
-    unit.followsGap = stamped->losses != std::exchange(losses_, stamped->losses);
+    unit.followsGap = losses != std::exchange(losses_, losses);
+    // A PES packet may come in several pieces; the timestamps stand with the first. Where some are missing,
+    // they were those of a unit in there.
     while (stamped != marks_.begin() && !stamped->startsPacket) --stamped;
     unit.areTimestampsDoubtful = stamped->place > start_;
-    unit.pts = std::exchange(stamped->pts, 0);
-    unit.dts = std::exchange(stamped->dts, 0);
+    const int64_t pts = std::exchange(stamped->pts, 0), dts = std::exchange(stamped->dts, 0);
+    if (stamped->losses == losses) unit.pts = pts, unit.dts = dts;
     Drop(length);
     return unit;
 }
@@ -96,7 +100,7 @@ void AccessUnitSplitter::Drop(size_t length) {
     const auto current = FindMark(marks_, start_);
     for (auto mark = marks_.begin(); mark != current; ++mark) {
         Mark& next = *std::next(mark);
-        if (next.startsPacket) continue;
+        if (next.startsPacket || next.losses != mark->losses) continue;
         next.pts = mark->pts;
         next.dts = mark->dts;
     }

@@ -122,6 +122,7 @@ private:
     std::vector<uint8_t> buffer_;
     size_t start_ = 0;  // what lies before is cut
     std::deque<Mark> marks_;
+    ClockReading packetClock_;  // when the last PES packet began
     std::deque<AccessUnit> units_;
     uint32_t losses_ = 0;      // before the last unit
     bool isSkipping_ = false;  // up to the next PES packet

@@ -66,7 +66,6 @@ void CMPSDemuxer::Seek(int64_t position) {
     passedRanges_ = 0;
     tableCounter_.reset();
     for (PIDState& state : states_) state.reader.Jump();
-    repair_.Jump();
     if (layout_ != Layout::kProgramStream) return;
     for (Followed* followed : {&sound_, &pictures_}) {
         followed->follower.Jump(position);
@@ -196,11 +195,6 @@ int64_t CMPSDemuxer::GetLongestHole() const {
     return followsHole ? titleDuration_ : 0;
 }
 
-void CMPSDemuxer::NoteClock() {
-    lostBeforeClock_ = unreadableBytes_;
-    repair_.NoteClock(clock_.Get().time);
-}
-
 /// In another piece of the title the clock may be any.
 void CMPSDemuxer::WatchRanges() {
     while (nextRange_ < rangeStarts_.size() && windowPosition_ >= rangeStarts_[nextRange_]) {
@@ -285,7 +279,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         passedAudio_ = 0;
     if (ref.HasTransportError()) return false;
     const bool isCounted = TellsClock(pid) || follower_.IsTable(pid);
-    if (isCounted && clock_.Note(ref, GetLongestHole())) NoteClock();
+    if (isCounted && clock_.Note(ref, GetLongestHole())) lostBeforeClock_ = unreadableBytes_;
     if (!state.selected) return false;
     if (ref.IsScrambled()) {
         ++scrambledPackets_;
@@ -376,7 +370,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     if (bytes.size() < 14) return;
     const int64_t time = ReadPackClock(bytes);
     clock_.Note(bytes, GetLongestHole());
-    NoteClock();
+    lostBeforeClock_ = unreadableBytes_;
     for (Followed* followed : {&sound_, &pictures_}) followed->follower.NoteClock(time);
     if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;
 }

@@ -129,7 +129,6 @@ private:
     void WatchProgramTable(int counter, int64_t position);
     bool TellsClock(int pid) const;
     int64_t GetLongestHole() const;
-    void NoteClock();
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
     void ReadPackHeader(std::span<const uint8_t> bytes);

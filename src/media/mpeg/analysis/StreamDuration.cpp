@@ -222,7 +222,8 @@ private:
         while (demuxer_.ReadNextPacket(packet)) {
             const int64_t timestamp = GetTimestamp(packet);
             // Some pictures come long before their time.
-            if (timestamp == 0 || (packet.clock.time != 0 && !KeepsStep(timestamp, packet.clock))) continue;
+            const int64_t clock = packet.clock.time;
+            if (timestamp == 0 || (clock != 0 && GetDistance(clock, timestamp) > kMostApart)) continue;
             add(timestamp, packet.clock);
             if (packet.position >= to.position) break;
         }

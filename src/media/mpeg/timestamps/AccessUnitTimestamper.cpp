@@ -123,8 +123,8 @@ void AccessUnitTimestamper::AddUnstamped(int64_t endTime) {
     for (AccessUnit& unit : std::exchange(held_, {})) AddInTime(std::move(unit));
 }
 
-/// Where the timestamps jump between a picture and others that are shown before it, theirs would put them
-/// behind it. They go on as if there was no jump yet.
+/// Where a pause lies between a picture and others that are shown before it, their timestamps would put them
+/// behind it. They go on as if there was no pause yet.
 void AccessUnitTimestamper::PassJump(AccessUnit& unit) {
     constexpr int64_t kLeast = kTicksPerSecond / 15;  // else they come out in their order all the same
     const CodedPictureInfo& picture = unit.picture;
@@ -135,9 +135,9 @@ void AccessUnitTimestamper::PassJump(AccessUnit& unit) {
     const bool beginsOrder = picture.frameType == 1 || picture.startsDisplayOrder;
     const bool isBefore = IsH264() ? !beginsOrder && order < latestShown_.order : !unit.IsReference();
     if (!isBefore)
-        latestShown_ = {unit.pts, order};
-    else if (unit.pts != 0 && latestShown_.timestamp != 0 &&
-             GetTimestampStep(latestShown_.timestamp, unit.pts) > kLeast)
+        latestShown_ = {unit.pts != 0 ? unit.pts + unit.offset : kNoTime, order};
+    else if (unit.pts != 0 && latestShown_.time != kNoTime &&
+             GetTimestampStep(latestShown_.time, unit.pts + unit.offset) > kLeast)
         unit.pts = unit.dts = 0;
 }
 

@@ -81,7 +81,7 @@ private:
     int64_t latestTime_ = kNoTime;
 
     struct {
-        int64_t timestamp = 0;  // 0 unknown
+        int64_t time = kNoTime;
         int32_t order = 0;
     } latestShown_;  // of the pictures so far
 

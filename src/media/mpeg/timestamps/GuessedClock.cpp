@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr int64_t kMostApart = 10 * kTicksPerSecond;  // the streams are sent together, but for some seconds
-
 bool IsNewer(const ClockReading& reading, const ClockReading& other) {
     if (reading.time == 0 || other.time == 0) return reading.time != 0;
     return reading.breaks > other.breaks ||
@@ -43,8 +41,8 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
         const int64_t farthest = std::max(distance, IsJump(stream, timestamp) ? kMostApart : 0);
         if (GetDistance(newest_.time, timestamp) < farthest) stream.breaks = newest_.breaks;
     } else if (stream.breaks == stream.last.breaks && IsJump(stream, timestamp)) {
-        const int64_t sinceDoubt = GetDistance(doubt_.timestamp, timestamp);
-        if (doubt_.timestamp == 0 || sinceDoubt > std::min(distance, kMostApart)) {
+        const int64_t sinceDoubt = GetTimestampStep(doubt_.timestamp, timestamp);
+        if (doubt_.timestamp == 0 || sinceDoubt < 0 || sinceDoubt > std::min(distance, kMostApart)) {
             doubt_ = {timestamp, told.time};
             return;
         }

@@ -174,7 +174,9 @@ FirstPicture FindFirstPicture(CMPSDemuxer& demuxer, const CMPSProvider::Stream& 
         const CodedPictureInfo& picture = timed.unit.picture;
         if (picture.frameType != 3 || picture.isGroupClosed) earliest = std::min(earliest, timed.time);
     }
-    const AccessUnit& first = pictures.front().unit;
+    const auto stamped =
+        std::ranges::find_if(pictures, [](const TimedUnit& timed) { return timed.unit.GetTimestamp() != 0; });
+    const AccessUnit& first = (stamped != pictures.end() ? *stamped : pictures.front()).unit;
     return {earliest - first.offset, first.position, first.clock.breaks > 0};
 }
 

@@ -10,16 +10,10 @@
 
 namespace {
 
-constexpr int64_t kRounding = kTicksPerSecond / 50;   // less than a frame
-constexpr int64_t kMoment = kTicksPerSecond / 10;     // by which the last sound may outlast the pictures
-constexpr int64_t kMostAhead = 10 * kTicksPerSecond;  // of the clock: data comes before it is needed
+constexpr int64_t kRounding = kTicksPerSecond / 50;  // less than a frame
+constexpr int64_t kMoment = kTicksPerSecond / 10;    // by which the last sound may outlast the pictures
 
 }  // namespace
-
-bool KeepsStep(int64_t timestamp, const ClockReading& clock) {
-    const int64_t lead = GetTimestampStep(clock.time, timestamp);
-    return clock.time != 0 && lead >= -kTicksPerSecond && lead <= kMostAhead;
-}
 
 int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate) {
     return std::abs(timestamp - estimate) < estimate / 2 ? timestamp : estimate;
@@ -34,6 +28,7 @@ void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
 void StreamTimeline::Add(Unit unit) {
     const bool isSubtitle = unit.kind == Unit::Kind::kSubtitles;
     const int64_t told = unit.clock.time;
+    unit.wasDue = IsDue(unit);
     unit.clock = clock_.Read(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.clock);
     // Pictures are whole later than the sound that came with them. And guesses are ahead of the clock.
     const bool isLate =
@@ -59,10 +54,8 @@ bool StreamTimeline::IsNextKnown() {
             joint = &unit;
     if (joint) return Join(joint->clock);
     const bool isClockTold = newest_.time != next.clock.time || newest_.breaks != next.clock.breaks;
-    const bool hasFollower = std::ranges::any_of(units_.begin() + 1, units_.end(), [&](const Unit& unit) {
-        return unit.streamID == next.streamID && unit.timestamp != 0;
-    });
-    return (isClockTold && hasFollower) || HasWaited(next.clock);
+    const Unit* const follower = FindFollower(next);
+    return (isClockTold && follower && (next.wasDue || IsDue(*follower))) || HasWaited(next.clock);
 }
 
 bool StreamTimeline::HasWaited(const ClockReading& clock) const {
@@ -79,32 +72,50 @@ int64_t StreamTimeline::FindOffset(const ClockReading& clock) const {
     return stretch != stretches_.rend() ? stretch->offset : stretches_.front().offset;
 }
 
+/// Its data came when it is needed, or some seconds earlier.
+bool StreamTimeline::IsDue(const Unit& unit) {
+    constexpr int64_t kMostLate = kTicksPerSecond / 4;  // multiplexers aren't exact
+    const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
+    return unit.clock.time != 0 && lead >= -kMostLate && lead <= kMostApart;
+}
+
 bool StreamTimeline::GoesOn(const Unit& unit) const {
     const auto stream = streams_.find(unit.streamID);
-    if (stream == streams_.end()) return KeepsStep(unit.timestamp, unit.clock);
+    if (stream == streams_.end()) return IsDue(unit);
     const auto end = int64_t(stream->second.end);
     const int64_t lateness = Unwrap(unit.timestamp + FindOffset(unit.clock), end) - end;
     return lateness >= (stream->second.isOrdered ? -kRounding : -kTicksPerSecond) &&
            lateness <= kTicksPerSecond;
 }
 
-/// A single timestamp may be false. Then it lies far from where its stream was, and the next one is there
-/// again. Of the first and the last one the clock tells.
-bool StreamTimeline::IsContradicted(const Unit& unit) const {
+/// The next timestamp of its stream that is due; else the next one.
+const StreamTimeline::Unit* StreamTimeline::FindFollower(const Unit& unit) const {
+    const Unit* next = nullptr;
+    for (const Unit& other : units_) {
+        if (other.streamID != unit.streamID || other.timestamp == 0 || &other == &unit) continue;
+        if (IsDue(other)) return &other;
+        if (!next) next = &other;
+    }
+    return next;
+}
+
+/// It lies far from the one before it, and what follows is nearer to that. The clock stands for the one
+/// before the first, and tells of the last; but long slides come early.
+bool StreamTimeline::IsFalse(const Unit& unit) const {
+    if (GoesOn(unit)) return false;
+    const Unit* const follower = FindFollower(unit);
+    if (!follower) {
+        const int64_t farthest = unit.kind == Unit::Kind::kPictures ? kFarthestAhead : kMostApart;
+        return isFinished_ && GetDistance(unit.clock.time, unit.timestamp) > farthest;
+    }
+    if (follower->clock.breaks != unit.clock.breaks) return false;
     const auto stream = streams_.find(unit.streamID);
-    const auto next = std::ranges::find_if(
-        units_, [&](const Unit& other) { return other.streamID == unit.streamID && other.timestamp != 0; });
-    const bool isFirst = stream == streams_.end(), isLast = next == units_.end();
-    const auto getLead = [](const Unit& other) {
-        return GetTimestampStep(other.clock.time, other.timestamp);
-    };
-    if (isLast) return isFinished_ && !isFirst && getLead(unit) > kFarthestAhead;
-    if (next->clock.breaks != unit.clock.breaks) return false;
-    if (isFirst) return getLead(unit) > kMostAhead && getLead(*next) <= kMostAhead;
-    const int64_t last = stream->second.lastTimestamp;
-    return GetDistance(last, unit.timestamp) >
-               (stream->second.isOrdered ? kTicksPerSecond : kFarthestAhead) &&
-           GetDistance(last, next->timestamp) < GetDistance(unit.timestamp, next->timestamp);
+    const bool isFirst = stream == streams_.end();
+    if (isFirst && unit.wasDue) return false;
+    const int64_t before = isFirst ? unit.clock.time : stream->second.lastTimestamp;
+    const int64_t farthest = isFirst ? 0 : stream->second.isOrdered ? kTicksPerSecond : kFarthestAhead;
+    return GetDistance(before, unit.timestamp) > farthest &&
+           GetDistance(before, follower->timestamp) < GetDistance(unit.timestamp, follower->timestamp);
 }
 
 /// The time of the unit's timestamp, or where it goes on without one.
@@ -133,7 +144,8 @@ std::optional<int64_t> StreamTimeline::TakeNext() {
         stream->second.Add(unit, offset);
         return stream->second.offset;
     }
-    if (!GoesOn(unit) && IsContradicted(unit)) {
+    if (IsFalse(unit)) {
+        platform::Log("A false timestamp is left out at ", double(latest_) / kTicksPerSecond, " s");
         if (const auto stream = streams_.find(unit.streamID); stream != streams_.end())
             stream->second.end += unit.duration;
         return std::nullopt;
@@ -149,14 +161,12 @@ std::optional<int64_t> StreamTimeline::TakeNext() {
 /// The first timestamp with which each stream comes behind a break. Those that came before the clock was told
 /// belong there when they are nearer to what follows than to what was before.
 StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) const {
-    constexpr int64_t kFarthestFromClock = 15 * kTicksPerSecond;
     Starts starts;
     for (size_t i = 0; i < units_.size(); ++i) {
         const Unit& unit = units_[i];
-        if (unit.timestamp == 0 || unit.clock.breaks != clock.breaks || unit.kind == Unit::Kind::kSubtitles)
-            continue;
-        const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
-        if (std::abs(lead) <= kFarthestFromClock) starts.emplace(unit.streamID, i);
+        const bool isTold = unit.clock.breaks == clock.breaks && unit.kind != Unit::Kind::kSubtitles;
+        if (isTold && unit.timestamp != 0 && GetDistance(unit.clock.time, unit.timestamp) <= kMostApart)
+            starts.emplace(unit.streamID, i);
     }
     std::map<int32_t, int64_t> lasts;
     for (const auto& [id, stream] : streams_) lasts[id] = stream.lastTimestamp;
@@ -185,11 +195,7 @@ bool StreamTimeline::Join(ClockReading clock) {
         Unit& unit = units_[i];
         const auto start = starts.find(unit.streamID);
         if (start == starts.end()) continue;
-        // A packet's timestamp is that of the first unit in it, which may come behind the break.
-        if (i < start->second)
-            unit.clock.breaks = std::min(unit.clock.breaks, knownBreaks_);
-        else if (unit.clock.breaks < clock.breaks)
-            unit.clock = clock;
+        if (i >= start->second && unit.clock.breaks < clock.breaks) unit.clock = clock;
     }
     knownBreaks_ = clock.breaks;
     if (offset == same) return true;
@@ -237,7 +243,7 @@ int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
     int64_t offset = latest_ - first.timestamp;  // of other streams than before
     if (joints.empty()) {
         // Where reading begins, its time was told.
-        if (streams_.empty() && std::abs(Unwrap(same - offset, 0)) <= kMostAhead) return same;
+        if (streams_.empty() && std::abs(Unwrap(same - offset, 0)) <= kMostApart) return same;
     } else {
         if (KeepsOffset(joints)) return same;
         // A receiver that has connected once more may repeat the last moment of all streams.

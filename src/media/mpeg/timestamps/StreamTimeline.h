@@ -1,21 +1,23 @@
-// Puts the 33-bit timestamps of a source on one line, which goes on where they wrap around, jump or start
-// again.
+// Makes times of the 33-bit timestamps of a source, on one line that goes on where they wrap around or jump.
 //
-// All streams go by the source's clock. Between two breaks of the clock one offset makes times of all
-// timestamps, however early a stream is sent and wherever it pauses or begins. Behind a break the streams
-// wait for each other. If one simply goes on where it ended, the offset stays. Else the new one is the
-// smallest with which no stream goes back over what it has already had.
+// 1. time = timestamp + offset. All streams share the offset, up to where the source's clock breaks.
+// 2. Behind a break the streams wait for each other. If one simply goes on where it ended, the offset stays.
+//    Else the new one is the smallest with which no stream goes back over what it has already had.
+// 3. The clock is told some packets behind the place where it has jumped. So a timestamp that doesn't go on
+//    waits in a queue until the clock and its stream's next timestamp are known.
+// 4. If the clock hasn't broken there, and the next timestamp is back where the stream was, the single one is
+//    false: it is left out.
 //
-// Two recordings of two seconds were joined. Up to the break pictures last until 2, and sound until 1.5, so
-// behind it they could begin with -4999 and -4999.3. The larger offset leaves half a second without sound
-// (all in seconds):
+// Two recordings of two seconds were joined, and one timestamp of the second is false. Up to the break
+// pictures last until 2, and sound until 1.5, so behind it they could begin with -4999 and -4999.3. The
+// larger offset leaves half a second without sound (all in seconds):
 //
-//     clock           100   101   5000   5001
-//     pictures        101   102   5001   5002
-//     sound           100.5 101.5 5000.8 5001.8
-//     offset         -101  -101  -4999  -4999
-//     pictures shown    0     1      2      3
-//     sound heard      -0.5   0.5    1.8    2.8
+//     clock           100   101   5000   5001   5002
+//     pictures        101   102   5001   5002   5003
+//     sound           100.5 101.5 5000.8 9000   5002.8
+//     offset         -101  -101  -4999  -4999  -4999
+//     pictures shown    0     1      2      3      4
+//     sound heard      -0.5   0.5    1.8   none    3.8
 #pragma once
 
 #include "media/mpeg/timestamps/GuessedClock.h"
@@ -24,10 +26,6 @@
 #include <map>
 #include <optional>
 #include <vector>
-
-/// Data comes when it is needed, or some seconds earlier. Else the timestamp belongs behind a pause, or is
-/// damaged.
-bool KeepsStep(int64_t timestamp, const ClockReading& clock);
 
 /// How far inside a piece a timestamp lies whose clock may count from the piece's beginning, as on most
 /// discs.
@@ -45,6 +43,7 @@ public:
         double duration = 0;           // ticks; 0 unknown
         ClockReading clock{};
         size_t contents = 0;  // a hash of its bytes
+        bool wasDue = false;  // by the clock that was told; Add finds it
     };
 
     /// Here this timestamp means this time. Forgets all before.
@@ -92,8 +91,10 @@ private:
     };
 
     bool HasWaited(const ClockReading& clock) const;
+    static bool IsDue(const Unit& unit);
     bool GoesOn(const Unit& unit) const;
-    bool IsContradicted(const Unit& unit) const;
+    const Unit* FindFollower(const Unit& unit) const;
+    bool IsFalse(const Unit& unit) const;
     int64_t FindOffset(const ClockReading& clock) const;
     Starts FindStarts(const ClockReading& clock) const;
     bool Join(ClockReading clock);

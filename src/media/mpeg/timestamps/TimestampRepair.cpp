@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr int64_t kMostEarly = 10 * kTicksPerSecond;  // that data may come, by the standard
-constexpr int64_t kMostLate = kTicksPerSecond / 4;    // multiplexers aren't exact
 // A picture may come long before a pause that it is shown behind.
 constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
 
@@ -87,10 +85,6 @@ std::optional<int64_t> FindUsual(std::vector<int64_t> leads) {
     return size_t(near) * 2 > leads.size() ? std::optional(*middle) : std::nullopt;
 }
 
-double GetSeconds(int64_t ticks) {
-    return double(ticks) / kTicksPerSecond;
-}
-
 }  // namespace
 
 TimestampRepair::TimestampRepair(const std::shared_ptr<CBigFile>& file, std::span<const int32_t> streamIDs)
@@ -100,43 +94,27 @@ TimestampRepair::TimestampRepair(const std::shared_ptr<CBigFile>& file, std::spa
                                  : -1;
     if (clockPID >= 0) clockPIDs_.insert(clockPID);
     const std::map<int32_t, Beginning> beginnings = ReadBeginnings(file, streamIDs, clockPID);
+    std::map<int32_t, int64_t> leads;
     for (const auto& [id, beginning] : beginnings)
-        if (const std::optional<int64_t> usual = FindUsual(beginning.leads)) streams_[id] = {*usual};
-    const auto leader = std::ranges::find_if(streamIDs, [&](int32_t id) {
-        return streams_.contains(id) && std::abs(streams_[id].usualLead) <= kMostEarly;
-    });
+        if (const std::optional<int64_t> usual = FindUsual(beginning.leads)) leads[id] = *usual;
+    const auto leader = std::ranges::find_if(
+        streamIDs, [&](int32_t id) { return leads.contains(id) && std::abs(leads[id]) <= kMostApart; });
     if (leader == streamIDs.end()) return;
     // Whoever writes such files begins their streams together.
-    const int64_t leadersLead = streams_[*leader].usualLead;
-    for (auto& [id, stream] : streams_) {
-        if (std::abs(leadersLead - stream.usualLead) <= kMostEarly) continue;
-        stream.shift = beginnings.at(*leader).first - beginnings.at(id).first;
-        stream.usualLead += stream.shift;
-        platform::Log("Stream ", id, " is moved by ", GetSeconds(stream.shift), " s to the others");
+    for (const auto& [id, lead] : leads) {
+        if (std::abs(leads[*leader] - lead) <= kMostApart) continue;
+        shifts_[id] = beginnings.at(*leader).first - beginnings.at(id).first;
+        platform::Log("Stream ", id, " is moved by ", double(shifts_[id]) / kTicksPerSecond,
+                      " s to the others");
     }
 }
 
-void TimestampRepair::Jump() {
-    clock_ = 0;
-    for (auto& [id, stream] : streams_) stream.last = 0;
-}
-
-void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) {
+void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) const {
     // No picture is decoded after it is shown, though some disc writers say so where the rate changes.
     const int64_t delay = piece.dts != 0 ? GetTimestampStep(piece.dts, piece.pts) : 0;
     if (delay < 0 || delay > kLongestPause) piece.dts = 0;
-    const auto found = streams_.find(streamID);
-    if (found == streams_.end() || piece.pts == 0) return;
-    Stream& stream = found->second;
-    // Those of pictures go to and fro.
-    const int64_t last = std::exchange(stream.last, piece.pts), step = GetTimestampStep(last, piece.pts);
-    const bool goesOn = last != 0 && step != 0 && std::abs(step) <= kTicksPerSecond;
-    const int64_t lead = GetTimestampStep(clock_, piece.pts + stream.shift);
-    const bool isDue = lead >= std::min<int64_t>(stream.usualLead, 0) - kMostLate && lead <= kLongestPause;
-    const bool isTrue = goesOn || clock_ == 0 || isDue;
-    if (!isTrue && !std::exchange(stream.hasFalse, true))
-        platform::Log("Stream ", streamID, " has false timestamps, which are left out: the first lies ",
-                      GetSeconds(lead), " s from the clock");
+    const auto shift = shifts_.find(streamID);
+    if (shift == shifts_.end()) return;
     for (int64_t* const each : {&piece.pts, &piece.dts})
-        if (*each != 0) *each = isTrue ? std::max<int64_t>((*each + stream.shift) & kTimestampMask, 1) : 0;
+        if (*each != 0) *each = std::max<int64_t>((*each + shift->second) & kTimestampMask, 1);
 }

@@ -40,7 +40,6 @@ size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMovieP
     buffer.packets.clear();
     if (!repair_) MeasureTimestamps();
     if (nextPosition_ != request.position) {
-        repair_->Jump();
         clock_.Jump();
         soundFollower_.Jump(request.position);
         pictureFollower_.Jump(request.position);
@@ -104,7 +103,6 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
 void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
     if (const int64_t clock = ReadPackClock(bytes); clock >= 0) {
         clock_.Note(bytes);
-        repair_->NoteClock(clock_.Get().time);
         soundFollower_.NoteClock(clock);
         pictureFollower_.NoteClock(clock);
     }

@@ -23,7 +23,6 @@ bool IsStuffed(const TSPacketRef& packet) {
 
 /// A key picture may begin within a PES packet, and so may reading.
 void AVPESRouter::Jump() {
-    repair_.Jump();
     for (Stream& stream : streams_) {
         stream.reader.Jump(true);
         stream.losses = 0;

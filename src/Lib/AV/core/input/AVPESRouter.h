@@ -20,7 +20,6 @@ public:
     void RepairTimestamps(const TimestampRepair& repair) { repair_ = repair; }
     /// Reading goes on elsewhere.
     void Jump();
-    void NoteClock(int64_t time) { repair_.NoteClock(time); }
     int64_t GetVideoDataRate() const { return monitor_.GetRate(); }
     bool HasTimeJump() const { return hasTimeJump_; }
 

@@ -345,7 +345,7 @@ void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vec
     if (const uint8_t id = FindStartOfPES(packet); id != 0 && id >> 4 != 0xE) clock_.NoteSound();
     const bool tellsClock = repair_.TellsClock(pid) || pid == follower_.GetClockPID() ||
                             std::ranges::count(current_, pid, &AVStreamPIDEntry::pid);
-    if (tellsClock && clock_.Note(packet)) router_.NoteClock(clock_.Get().time);
+    if (tellsClock) clock_.Note(packet);
     for (AVStreamSlot slot : kDeliveredSlots) {
         if (current_[slot].pid != pid) continue;
         const bool isSilent = rate_ == 0 || IsTrickPlayRate(rate_);
