@@ -28,15 +28,18 @@ bool H264Numbers::ParseUpToSlice(std::span<const uint8_t> picture) {
     return false;
 }
 
-/// Of a key picture behind others.
-bool H264Numbers::GoesOn() {
-    if (info_.pictureOrderCount <= last_->latestOrder) return false;
+/// Of a key picture behind others. Where only the clock has jumped, all pictures are there: the order has no
+/// room for others.
+bool H264Numbers::GoesOn(bool followsGap) {
+    constexpr int32_t kMostBetween = 16;  // eight frames
+    const int32_t step = info_.pictureOrderCount - last_->latestOrder;
+    if (step <= 0) return false;
     const H264SequenceParameterSet& sps = info_.sps;
     const uint32_t MaxFrameNum = 16u << sps.log2_max_frame_num_minus4;
     const bool isNext = sps.gaps_in_frame_num_value_allowed_flag ||
                         info_.slice.frame_num == (last_->frame_num + 1) % MaxFrameNum;
     countsThroughKeys_ |= isNext;
-    return isNext || !countsThroughKeys_;
+    return followsGap ? isNext && step <= kMostBetween : isNext || !countsThroughKeys_;
 }
 
 H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
@@ -53,7 +56,7 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
 
     // Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
     const bool canBegin = picture.key && slice.slice_type == kI && !IsRefreshedGradually();
-    const bool beginsPiece = canBegin && last_ && (picture.followsGap || !GoesOn());
+    const bool beginsPiece = canBegin && last_ && !GoesOn(picture.followsGap);
     pieceStart_ = beginsPiece ? order : INT32_MIN;
     const int32_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;
     last_ = {slice.clearsReferences ? 0 : slice.frame_num, latest};

@@ -27,7 +27,7 @@ public:
 
 private:
     bool ParseUpToSlice(std::span<const uint8_t> picture);
-    bool GoesOn();
+    bool GoesOn(bool followsGap);
 
     H264StreamInfo info_;
     size_t lengthSize_ = 0;

@@ -6,7 +6,8 @@
 namespace {
 
 struct Picture {
-    char type;  // K a key picture, k one that isn't IDR, P, or b that no other one needs
+    char type;  // K a key picture, k one that isn't IDR, j such a one behind a jump, P, or b that no other
+                // needs
     uint32_t frame_num, pic_order_cnt_lsb;
 };
 
@@ -27,7 +28,8 @@ std::string FindPlaces(const std::vector<Picture>& pictures) {
         slice.Bits(8, pic_order_cnt_lsb).Bits(16, 0).Bits(16, 0xFFFF);
         AppendUnit(unit, type == 'K' ? 0x65 : type == 'b' ? 0x01 : 0x61, slice);
         platform::Packet packet(unit);
-        packet.key = type == 'K' || type == 'k';
+        packet.key = type == 'K' || type == 'k' || type == 'j';
+        packet.followsGap = type == 'j';
         places += "GNR"[int(numbers.Add(packet))];
     }
     return places;
@@ -46,6 +48,10 @@ TEST(H264Numbers, TellWherePiecesWereJoined) {
          {{'K', 0, 0}, {'k', 1, 8}, {'k', 7, 40}, {'b', 8, 36}, {'P', 8, 48}, {'b', 9, 44}},
          "GGNRGG"},
         {"back to an earlier piece", {{'K', 0, 0}, {'P', 1, 88}, {'k', 2, 40}, {'b', 3, 36}}, "GGNR"},
+        {"only the clock jumps",
+         {{'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}, {'j', 2, 16}, {'b', 3, 12}},
+         "GGGGG"},
+        {"a jump over some pictures", {{'K', 0, 0}, {'P', 1, 8}, {'j', 2, 48}, {'b', 3, 44}}, "GGNR"},
         {"on to a closed group", {{'K', 0, 0}, {'P', 1, 8}, {'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}}, "GGGGG"},
         {"numbers that begin anew with each key picture",
          {{'K', 0, 0}, {'P', 1, 8}, {'k', 0, 16}, {'b', 1, 12}, {'P', 1, 24}, {'k', 0, 32}, {'b', 1, 28}},
