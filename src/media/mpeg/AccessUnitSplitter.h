@@ -52,6 +52,7 @@ struct AccessUnit {
     bool followsGap = false;  // pieces of the stream are missing before it
     /// With packets, pictures were lost that it refers to.
     bool lacksReference = false, lacksKey = false;
+    bool mayBeTorn = false;  // another recording follows
     /// The first timestamp of the pictures that came before it and refer to earlier ones; 0 none.
     int64_t skippedFrom = 0;
     double duration = 0;  // ticks; 0 unknown

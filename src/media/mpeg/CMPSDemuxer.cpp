@@ -25,6 +25,26 @@ constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
 
 constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, kPrivateStream1 = 0xBD;
 
+/// So much is never missing, and no receiver that connects once more repeats so much: it is another recording
+/// whose clock follows that of the last one. What has no sound isn't television, and may lack any piece.
+bool IsElsewhere(int64_t lastClock, int64_t clock, bool hasSound) {
+    constexpr int64_t kLongestLoss = 90 * kTicksPerSecond;
+    const int64_t step = GetTimestampStep(lastClock, clock);
+    return lastClock != 0 && (step < -kMostApart || (hasSound && step > kLongestLoss));
+}
+
+/// A single false one is followed by one from elsewhere.
+bool GoesOn(int64_t clock, int64_t next) {
+    return ((next - clock) & kTimestampMask) <= kTicksPerSecond;
+}
+
+/// Behind a program stream's pack header, which may be the last one.
+bool GoesOn(int64_t clock, std::span<const uint8_t> bytes) {
+    constexpr uint8_t kStart[] = {0, 0, 1, kPackHeader};
+    const auto next = std::ranges::search(bytes, kStart).begin();
+    return next == bytes.end() || GoesOn(clock, ReadPackClock({next, bytes.end()}));
+}
+
 }  // namespace
 
 CMPSDemuxer::CMPSDemuxer() : states_(kStreamIDs) {}
@@ -59,6 +79,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     windowPosition_ = position;
     windowStart_ = windowEnd_ = 0;
     clock_.Jump();
+    steadyClock_ = {};
     packPosition_ = position;
     if (position == 0 && follower_.GoHome()) FollowProgram();
     nextRange_ =
@@ -278,8 +299,10 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     else if (startsSound && state.selected)
         passedAudio_ = 0;
     if (ref.HasTransportError()) return false;
-    const bool isCounted = TellsClock(pid) || follower_.IsTable(pid);
-    if (isCounted && clock_.Note(ref, GetLongestHole())) lostBeforeClock_ = unreadableBytes_;
+    if (TellsClock(pid) || follower_.IsTable(pid)) {
+        joints_ += clock_.LosesPackets(ref) && BeginsRecording(position);
+        if (clock_.Note(ref, GetLongestHole())) lostBeforeClock_ = unreadableBytes_;
+    }
     if (!state.selected) return false;
     if (ref.IsScrambled()) {
         ++scrambledPackets_;
@@ -293,6 +316,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     static_cast<PESPiece&>(packet) = *piece;
     packet.streamID = GetStreamID(pid);
     packet.pid = pid;
+    packet.joints = joints_;
     packet.newKey = state.newKey;
     return true;
 }
@@ -301,6 +325,28 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
 bool CMPSDemuxer::TellsClock(int pid) const {
     return repair_.TellsClock(pid) || pid == follower_.GetClockPID() ||
            (IsSelected(pid) && (hasChosen_ || !repair_.HasMeasured()));
+}
+
+/// Where packets are missing, the source's clock tells whether it is another recording that goes on there.
+/// It comes some packets later, and may be false once.
+bool CMPSDemuxer::BeginsRecording(int64_t position) const {
+    constexpr size_t kBlock = av::kTSPacketSize * 128, kMostBlocks = 16;
+    std::vector<uint8_t> block(kBlock);
+    std::optional<int64_t> first;
+    for (size_t i = 0; i < kMostBlocks; ++i, position += kBlock) {
+        block.resize(file_->ReadAtMost(block.data(), block.size(), position));
+        for (size_t at = 0; at + av::kTSPacketSize <= block.size(); at += av::kTSPacketSize) {
+            const av::TSPacketRef packet{&block[at]};
+            if (block[at] != av::kTSSyncByte || packet.HasTransportError() || !TellsClock(packet.GetPID()))
+                continue;
+            const int64_t clock = av::TSPacketGetPCR(packet);
+            if (clock < 0) continue;
+            if (first) return GoesOn(*first, clock);
+            if (!IsElsewhere(clock_.Get().time, clock, clock_.HasSound())) return false;
+            first = clock;
+        }
+    }
+    return first.has_value();
 }
 
 /// Programs of one multiplex go on side by side. One that only begins where the chosen one has ended is
@@ -370,6 +416,11 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     if (bytes.size() < 14) return;
     const int64_t time = ReadPackClock(bytes);
     clock_.Note(bytes, GetLongestHole());
+    const bool isSteady = clock_.Get().breaks == steadyClock_.breaks;
+    if (isSteady || GoesOn(time, bytes.subspan(4))) {
+        joints_ += !isSteady && IsElsewhere(steadyClock_.time, time, clock_.HasSound());
+        steadyClock_ = clock_.Get();
+    }
     lostBeforeClock_ = unreadableBytes_;
     for (Followed* followed : {&sound_, &pictures_}) followed->follower.NoteClock(time);
     if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;
@@ -392,6 +443,7 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     static_cast<PESPiece&>(packet) = *piece;
     packet.streamID = GetStreamID(id);
     packet.newKey = states_[size_t(id)].newKey;
+    packet.joints = joints_;
     packet.isKeyOfPacket = true;
     if (!packet.IsVideo()) packet.losses = passedRanges_;  // whose last pictures are whole
     return true;

@@ -24,6 +24,7 @@
 struct MPSPacket : PESPiece {
     int32_t streamID = 0;  // PID; program streams: PES stream id, or 0x100 + sub-stream id
     int32_t pid = 0;       // of a transport stream: under which the stream goes on here
+    int32_t joints = 0;    // of recordings, up to here
     int64_t position = 0;  // of the pack or packet in the presented stream
     ClockReading clock{};
     /// What the stream is by a transport stream's tables or a program stream's ids, where it has begun as
@@ -128,6 +129,7 @@ private:
     void NoteContent(int pid);
     void WatchProgramTable(int counter, int64_t position);
     bool TellsClock(int pid) const;
+    bool BeginsRecording(int64_t position) const;
     int64_t GetLongestHole() const;
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
@@ -172,6 +174,8 @@ private:
     uint32_t passedRanges_ = 0;  // since the last jump
     int64_t titleDuration_ = 0;  // by a disc's tables; 0 unknown
     SourceClock clock_;
+    ClockReading steadyClock_;     // of the last pack whose clock wasn't a single false one
+    int32_t joints_ = 0;           // of recordings
     int64_t lostBeforeClock_ = 0;  // bytes that couldn't be read
     int64_t packPosition_ = 0;
     bool isHighRate_ = false;

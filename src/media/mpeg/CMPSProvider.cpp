@@ -187,6 +187,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.followsGap = unit.followsGap;
     answer.lacksReference = unit.lacksReference;
     answer.lacksKey = unit.lacksKey;
+    answer.mayBeTorn = unit.mayBeTorn;
     answer.mayFollowGap = unit.picture.gap.isDoubtful;
     answer.missingTime = unit.picture.gap.missingTime;
     answer.skippedTime =

@@ -24,6 +24,7 @@ struct MPSAccessUnit {
     bool canStart = false;                          // a decoder may begin with this picture
     bool followsGap = false;                        // pieces of the stream are missing before it
     bool lacksReference = false, lacksKey = false;  // so are pictures that it refers to
+    bool mayBeTorn = false;                         // another recording follows
     bool mayFollowGap = false;                      // or an encoder has left out a few pictures
     /// So long before it pictures began that refer to earlier ones, and were left out; ticks.
     int64_t skippedTime = 0;

@@ -79,6 +79,7 @@ void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
 void DecodedVideoStream::Send(const platform::Packet& fetched) {
     using Place = H264Numbers::Place;
     platform::Packet packet = fetched;
+    packet.followsGap |= std::exchange(beginsRecording_, fetched.mayBeTorn);
     FollowLostKey(packet);
     const Place place = h264Numbers_                      ? h264Numbers_->Add(packet)
                         : packet.key && packet.followsGap ? Place::kBeginsPiece
@@ -111,6 +112,7 @@ void DecodedVideoStream::CorrectShape(platform::VideoFrame& frame) const {
 
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     NoteShape(packet);
+    if (packet.mayBeTorn) torn_ = packet.position;
     platform::Packet sent = packet;
     const bool isUntold = sent.pts == platform::kNoTime && sent.dts != platform::kNoTime;
     if (isUntold) sent.pts = sent.dts;
@@ -203,6 +205,7 @@ void DecodedVideoStream::Reset() {
     spreader_.Reset();
     early_.reset();
     shown_.reset();
+    beginsRecording_ = false;
 }
 
 void DecodedVideoStream::Take(platform::VideoFrame frame) {
@@ -230,6 +233,8 @@ void DecodedVideoStream::Place(TimedPicture picture) {
     NoteSpoiled(frame, time);
     lastTime_ = time;
     lastDuration_ = frame.duration > 0 ? frame.duration : usualStep_;
+    // It would stay up to the next recording's first key picture.
+    if (frame.damaged && frame.position >= 0 && frame.position == torn_) return;
 
     const ReaderTimeRange shown = GetShown();
     const bool isSought = window_.shown.start > window_.pieceStart;

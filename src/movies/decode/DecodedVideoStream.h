@@ -75,8 +75,10 @@ private:
     PictureSpreader spreader_;
     std::optional<H264Numbers> h264Numbers_;
     LostKeyPictures lostKeys_;
-    int64_t restart_ = INT64_MIN;  // the time of the key picture with which the decoder began anew
-    std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
+    int64_t restart_ = INT64_MIN;   // the time of the key picture with which the decoder began anew
+    bool beginsRecording_ = false;  // the next packet
+    int64_t torn_ = -1;             // where a picture lies that a recording may have ended within
+    std::multiset<int64_t> sent_;   // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.
     std::optional<ReaderTimeRange> inDecoder_;
     DVTimeCodes dvTimeCodes_;

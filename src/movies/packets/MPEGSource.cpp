@@ -168,6 +168,7 @@ protected:
         packet.packet.key = unit->frameType == 1;
         packet.packet.followsGap = unit->frameType != 0 && FollowsJump(*unit);
         packet.packet.damaged = unit->lacksReference;
+        packet.packet.mayBeTorn = unit->mayBeTorn;
         packet.packet.lacksKey = FollowsLostKey(*unit) || (unit->lacksKey && unit->codec == FourCC("h264")) ||
                                  (unit->frameType > 1 && unit->followsGap && packet.packet.followsGap);
         return true;

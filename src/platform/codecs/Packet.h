@@ -21,6 +21,7 @@ struct Packet {
     bool damaged = false;
     bool followsGap = false;  // others of its stream are missing before it
     bool lacksKey = false;    // a key picture was lost there, and it refers to that
+    bool mayBeTorn = false;   // another recording follows
     bool discard = false;     // decode it, but don't show what comes out
 
     Packet() = default;

@@ -550,22 +550,34 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     }
 }
 
-/// Broadcasts change their PIDs at any moment.
-TEST(CMPSProvider, PicturesUnderAnotherPIDBeginWithAKeyPicture) {
+/// Broadcasts change their PIDs at any moment, and recordings begin at any.
+TEST(CMPSProvider, PicturesOfAnotherSourceBeginWithAKeyPicture) {
+    const struct {
+        const char *what, *extension, *second;
+        size_t packetSize;
+    } kSources[] = {
+        {"other PIDs", "ts", "-mpegts_start_pid 512 -output_ts_offset 2", 188},
+        {"another recording", "ts", "-output_ts_offset 2000", 188},
+        {"another program stream", "vob", "-output_ts_offset 2000", 2048},
+    };
     const ScratchFolder folder;
-    const std::string coding = "-c:v mpeg2video -g 25 -c:a mp2 ";
-    std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(folder / "a.ts", coding));
-    const std::vector<uint8_t> second =
-        ReadWholeFile(MakeClip(folder / "b.ts", coding + "-mpegts_start_pid 512 -output_ts_offset 2"));
-    const auto change = int64_t(bytes.size());
-    bytes.insert(bytes.end(), second.begin() + ptrdiff_t(second.size() / 188 / 3 * 188), second.end());
-    WriteWholeFile(folder / "changed.ts", bytes);
-    const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "changed.ts")).info;
-    const std::vector<Unit> pictures = ReadUnits(folder / "changed.ts", {AllStreams(info)[0]});
-    const auto first =
-        std::ranges::find_if(pictures, [&](const Unit& unit) { return unit.properties.position >= change; });
-    ASSERT_NE(first, pictures.end());
-    EXPECT_EQ(first->properties.frameType, 1);
+    for (const auto& [what, extension, second, packetSize] : kSources) {
+        SCOPED_TRACE(what);
+        const std::string coding = "-c:v mpeg2video -g 25 -c:a mp2 ", path = folder / "joined." + extension;
+        std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(folder / "a." + extension, coding));
+        const std::vector<uint8_t> next = ReadWholeFile(MakeClip(folder / "b." + extension, coding + second));
+        const auto joint = int64_t(bytes.size());
+        bytes.insert(bytes.end(), next.begin() + ptrdiff_t(next.size() / packetSize / 3 * packetSize),
+                     next.end());
+        WriteWholeFile(path, bytes);
+        const std::vector<Unit> pictures =
+            ReadUnits(path, {AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0]});
+        const auto first = std::ranges::find_if(
+            pictures, [&](const Unit& unit) { return unit.properties.position >= joint; });
+        ASSERT_NE(first, pictures.end());
+        EXPECT_EQ(first->properties.frameType, 1);
+        EXPECT_TRUE(std::prev(first)->properties.mayBeTorn);
+    }
 }
 
 /// Program streams have no tables, and H.264 has another id there.

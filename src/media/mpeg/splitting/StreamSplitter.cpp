@@ -39,7 +39,9 @@ StreamSplitter::StreamSplitter(OSType codec)
 
 void StreamSplitter::Add(const MPSPacket& packet) {
     if (packet.newKey != newKey_) FollowTables(packet);
-    if (packet.pid != std::exchange(pid_, packet.pid)) FollowPictures();
+    const std::pair source(packet.pid, packet.joints);
+    const bool beginsSource = source != std::exchange(source_, source);
+    if (beginsSource) FollowPictures();
     if (packet.startsUnit) FollowSequence(packet);
     if (isForeign_) {
         unknownBytes_ += int64_t(packet.payload.size());
@@ -51,7 +53,7 @@ void StreamSplitter::Add(const MPSPacket& packet) {
         if (HasUnit()) Forget();
     }
     // Behind that unit another one may begin in the same packet.
-    pieces_.push_back({packet, bytes_.size(), packet.payload.size()});
+    pieces_.push_back({packet, bytes_.size(), packet.payload.size(), beginsSource});
     bytes_.insert(bytes_.end(), packet.payload.begin(), packet.payload.end());
     amount_ += !IsVideoCodec(codec_) ? packet.payload.size() : packet.pts != 0 ? 1 : 0;
     if (amount_ >= nextLook_) LookForCodec();
@@ -76,10 +78,11 @@ void StreamSplitter::FollowTables(const MPSPacket& packet) {
     Forget();
 }
 
-/// Under another PID pictures begin anywhere between two key pictures, as those of a recording do.
+/// Under another PID pictures begin anywhere between two key pictures, as those of another recording do.
 void StreamSplitter::FollowPictures() {
     if (!IsVideoCodec(codec_) || isForeign_) return;
     EndCodec(0);
+    if (!lastUnits_.empty()) lastUnits_.back().mayBeTorn = true;
     splitter_->Restart();
     Forget();
 }
@@ -159,9 +162,9 @@ void StreamSplitter::EndCodec(size_t foreignBytes) {
     bytes.resize(bytes.size() - std::min(bytes.size(), foreignBytes));
 }
 
-/// The last picture of the old codec is still there, and would mislead: skips it.
+/// The last picture of the old codec may still be there, and would mislead: skips it.
 size_t StreamSplitter::FindStartOfCodec() const {
-    if (!IsVideoCodec(codec_)) return 0;
+    if (!IsVideoCodec(codec_) || (!pieces_.empty() && pieces_[0].beginsSource)) return 0;
     size_t first = 1;
     while (first < pieces_.size() && pieces_[first].packet.pts == 0) ++first;
     return first;

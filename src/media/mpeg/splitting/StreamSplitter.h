@@ -6,6 +6,7 @@
 
 #include <deque>
 #include <memory>
+#include <utility>
 #include <vector>
 
 class StreamSplitter {
@@ -32,6 +33,7 @@ private:
     struct Piece {
         MPSPacket packet;
         size_t start, size;  // of its payload in `bytes_`
+        bool beginsSource;
     };
 
     void Forget();
@@ -46,9 +48,9 @@ private:
     MPSPacket GetPacket(size_t index) const;
 
     const OSType firstCodec_;
-    int32_t newKey_ = av::kStreamNone;  // by the tables
-    int32_t pid_ = 0;
-    bool isUnknown_ = false;  // they don't tell the codec: its data must, before they are cut
+    int32_t newKey_ = av::kStreamNone;    // by the tables
+    std::pair<int32_t, int32_t> source_;  // its PID, and the recordings before it
+    bool isUnknown_ = false;              // they don't tell the codec: its data must, before they are cut
     OSType codec_;
     std::unique_ptr<AccessUnitSplitter> splitter_;
     int64_t unknownBytes_ = 0;

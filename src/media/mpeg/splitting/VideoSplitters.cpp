@@ -24,8 +24,8 @@ public:
         scanned_ = 0;
         headersStart_ = kNone;
         hasPicture_ = false;
-        waitsForStart_ = true;
-        skipped_ = 0;
+        waitsForStart_ = skipped_ <= kMaxSkipped;  // else there is none
+        if (waitsForStart_) skipped_ = 0;
         skippedFrom_ = 0;
     }
 
@@ -112,6 +112,7 @@ private:
             return;
         }
         waitsForStart_ = false;
+        if (current_.canStart) skipped_ = 0;
         AccessUnit& unit = Emit(length, timestampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;

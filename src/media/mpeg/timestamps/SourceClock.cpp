@@ -29,7 +29,9 @@ void SourceClock::Note(std::span<const uint8_t> pack, int64_t longestHole) {
 }
 
 bool SourceClock::Note(const av::TSPacketRef& packet, int64_t longestHole) {
-    NoteCounter(packet);
+    countsPackets_ = true;
+    lacksPackets_ |= LosesPackets(packet);
+    counters_[packet.GetPID()] = packet.GetContinuityCounter();
     bool isJumpAnnounced = false;
     const int64_t time = av::TSPacketGetPCR(packet, &isJumpAnnounced);
     if (time < 0) return false;
@@ -38,11 +40,11 @@ bool SourceClock::Note(const av::TSPacketRef& packet, int64_t longestHole) {
     return true;
 }
 
-void SourceClock::NoteCounter(const av::TSPacketRef& packet) {
-    countsPackets_ = true;
-    const int counter = packet.GetContinuityCounter();
-    const int last = std::exchange(counters_.try_emplace(packet.GetPID(), counter).first->second, counter);
-    lacksPackets_ |= counter != last && counter != (last + 1) % 16;
+bool SourceClock::LosesPackets(const av::TSPacketRef& packet) const {
+    const auto last = counters_.find(packet.GetPID());
+    if (lacksPackets_ || last == counters_.end()) return false;
+    const int step = (packet.GetContinuityCounter() - last->second) & 15;
+    return step > 1;
 }
 
 /// That a packet may hold. Some sources tell their clock so seldom that many come in between.

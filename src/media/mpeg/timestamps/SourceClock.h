@@ -27,6 +27,9 @@ public:
     void End() { hasEnded_ = true; }
     /// A packet of sound has begun.
     void NoteSound();
+    bool HasSound() const { return hasSound_; }
+    /// The packet's counter is the first since the clock was told that shows missing ones.
+    bool LosesPackets(const av::TSPacketRef& packet) const;
     /// Of a program stream's pack, from its header on. Behind missing data the clock may have gone on for
     /// `longestHole`.
     void Note(std::span<const uint8_t> pack, int64_t longestHole = 0);
@@ -35,7 +38,6 @@ public:
     bool Note(const av::TSPacketRef& packet, int64_t longestHole = 0);
 
 private:
-    void NoteCounter(const av::TSPacketRef& packet);
     int64_t GetLongestSound() const;
     void Follow(int64_t time, int64_t longestHole);
 
