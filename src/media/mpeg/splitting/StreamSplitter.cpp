@@ -38,10 +38,10 @@ StreamSplitter::StreamSplitter(OSType codec)
 }
 
 void StreamSplitter::Add(const MPSPacket& packet) {
-    if (packet.newKey != newKey_) FollowTables(packet);
     const std::pair source(packet.pid, packet.joints);
     const bool beginsSource = source != std::exchange(source_, source);
-    if (beginsSource) FollowPictures();
+    if (beginsSource) EndSource();
+    if (packet.newKey != newKey_) FollowTables(packet);
     if (packet.startsUnit) FollowSequence(packet);
     if (isForeign_) {
         unknownBytes_ += int64_t(packet.payload.size());
@@ -57,6 +57,16 @@ void StreamSplitter::Add(const MPSPacket& packet) {
     bytes_.insert(bytes_.end(), packet.payload.begin(), packet.payload.end());
     amount_ += !IsVideoCodec(codec_) ? packet.payload.size() : packet.pts != 0 ? 1 : 0;
     if (amount_ >= nextLook_) LookForCodec();
+}
+
+/// Recordings end and begin anywhere: the last unit may be torn, and pictures begin between two key pictures.
+/// So they may under another PID.
+void StreamSplitter::EndSource() {
+    if (isForeign_ || isUnknown_) return;
+    EndCodec(0);
+    if (!lastUnits_.empty()) lastUnits_.back().mayBeTorn = true;
+    splitter_->Restart();
+    Forget();
 }
 
 /// Audio can look like frames of another codec for long: pure tones in DTS are full of headers of MPEG audio.
@@ -75,15 +85,6 @@ void StreamSplitter::FollowTables(const MPSPacket& packet) {
     if (isUnknown_) return;
     // The table may come behind the first packets. PCM would take the old codec's for its own.
     ChangeCodec(codec, packet.isKeyOfPacket || IsLPCMKind(codec) ? pieces_.size() : 0);
-    Forget();
-}
-
-/// Under another PID pictures begin anywhere between two key pictures, as those of another recording do.
-void StreamSplitter::FollowPictures() {
-    if (!IsVideoCodec(codec_) || isForeign_) return;
-    EndCodec(0);
-    if (!lastUnits_.empty()) lastUnits_.back().mayBeTorn = true;
-    splitter_->Restart();
     Forget();
 }
 

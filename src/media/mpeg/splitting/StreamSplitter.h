@@ -37,8 +37,8 @@ private:
     };
 
     void Forget();
+    void EndSource();
     void FollowTables(const MPSPacket& packet);
-    void FollowPictures();
     void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
     size_t FindStartOfCodec() const;
