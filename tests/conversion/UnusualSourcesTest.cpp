@@ -313,10 +313,15 @@ for p in range(len(d) // 376 * 188, len(d), 188):
      "ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 good.mov",
      "duration: 6.0", "good.mov"},
     {"JoinedRecordingsWithTornSound",  // whose packets' counter goes on by chance
-     R"sh(ff $V -t 1.5 $A -c:v mpeg2video -c:a ac3 a.ts; ff $V $A -c:v mpeg2video -c:a ac3 b.ts; edit a.ts "
+     R"sh(ff $V -t 1.5 $A -c:v mpeg2video -c:a ac3 a.ts; ff $V $A -c:v mpeg2video -c:a ac3 -output_ts_offset 2000 b.ts; edit a.ts "
 sound = [p for p in range(0, len(d), 188) if d[p + 1] & 0x1F == 1 and d[p + 2] == 1]
 for p in sound[:len(sound) // 16 * 16 - 1:-1]: del d[p:p + 188]"; cat a.ts b.ts >in.ts
 ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6:r=48000 -af "volume=0:enable='between(t,1.4,3)'" good.mov)sh",
+     "", "good.mov"},
+    {"JoinedRecordingsOfTwoCodecs",  // the second one begins behind a key picture
+     R"sh(ff $V $A -c:v libx264 -c:a mp2 a.ts; ff $V $A -c:v mpeg2video -g 12 -c:a mp2 b.ts; edit b.ts "
+del d[:[p for p in range(0, len(d), 188) if d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0][1]]"; cat a.ts b.ts >in.ts
+ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+gte(n,87)'" -vsync vfr good.mov)sh",
      "", "good.mov"},
     {"H264CutWhereItsOrderGoesBack",  // at a key picture that doesn't begin it anew
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=6"

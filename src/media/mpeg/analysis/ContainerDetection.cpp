@@ -169,6 +169,13 @@ OSType DetectVideoCodec(std::span<const uint8_t> bytes) {
     return 0;
 }
 
+bool BeginsMPEG2Picture(std::span<const uint8_t> bytes) {
+    const size_t header = FastFindStartCodePrefix(bytes.first(std::min<size_t>(bytes.size(), 5)));
+    if (header > 1 || header + 4 > bytes.size() || bytes[header + 3] != 0x00) return false;
+    const size_t extension = FastFindStartCodePrefix(bytes, header + 4);
+    return extension + 4 <= bytes.size() && bytes[extension + 3] == 0xB5;
+}
+
 /// Slices of MPEG-2 have the codes of H.264's parameter sets, too, but not that of the delimiter before them.
 OSType GetSequenceCodec(std::span<const uint8_t> bytes) {
     constexpr size_t kStartCodeSize = 4;

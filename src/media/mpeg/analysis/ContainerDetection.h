@@ -24,7 +24,9 @@ size_t FindPack(std::span<const uint8_t> bytes);
 /// The codec whose valid sequence headers and picture stand in the bytes: 'mpv ', 'mp4v', 'WVC1', 'h264';
 /// else 0.
 OSType DetectVideoCodec(std::span<const uint8_t> bytes);
-/// Of a sequence that begins with the bytes: 'mpv ', 'h264' or 'hevc'; else 0.
+/// Of a sequence that begins with the bytes: 'mpv ', 'mp4v', 'h264' or 'hevc'; else 0.
 OSType GetSequenceCodec(std::span<const uint8_t> bytes);
+/// With its extension. In H.264 nothing looks so.
+bool BeginsMPEG2Picture(std::span<const uint8_t> bytes);
 /// The file's first bytes; fewer when it is shorter.
 std::vector<uint8_t> ReadBeginning(CBigFile& file, size_t count);

@@ -40,9 +40,13 @@ StreamSplitter::StreamSplitter(OSType codec)
 void StreamSplitter::Add(const MPSPacket& packet) {
     const std::pair source(packet.pid, packet.joints);
     const bool beginsSource = source != std::exchange(source_, source);
-    if (beginsSource) EndSource();
+    if (beginsSource) BeginSource(packet);
     if (packet.newKey != newKey_) FollowTables(packet);
-    if (packet.startsUnit) FollowSequence(packet);
+    if (packet.startsUnit) {
+        isTorn_ = false;
+        FollowSequence(packet);
+    }
+    if (isTorn_) return;
     if (isForeign_) {
         unknownBytes_ += int64_t(packet.payload.size());
         return;
@@ -60,12 +64,14 @@ void StreamSplitter::Add(const MPSPacket& packet) {
 }
 
 /// Recordings end and begin anywhere: the last unit may be torn, and pictures begin between two key pictures.
-/// So they may under another PID.
-void StreamSplitter::EndSource() {
-    if (isForeign_ || isUnknown_) return;
+/// So they may under another PID. Where they begin with their headers, it may be a film that was split.
+void StreamSplitter::BeginSource(const MPSPacket& packet) {
+    if (isForeign_ || isUnknown_ || (IsVideoCodec(codec_) && GetSequenceCodec(packet.payload) == codec_))
+        return;
     EndCodec(0);
     if (!lastUnits_.empty()) lastUnits_.back().mayBeTorn = true;
     splitter_->Restart();
+    isTorn_ = IsVideoCodec(codec_);
     Forget();
 }
 
@@ -92,7 +98,8 @@ void StreamSplitter::FollowTables(const MPSPacket& packet) {
 /// pictures, too.
 void StreamSplitter::FollowSequence(const MPSPacket& packet) {
     if (codec_ != FourCC("mpv ") && codec_ != FourCC("h264")) return;
-    const OSType codec = GetSequenceCodec(packet.payload);
+    const OSType codec =
+        BeginsMPEG2Picture(packet.payload) ? FourCC("mpv ") : GetSequenceCodec(packet.payload);
     if (codec == 0 || (codec == codec_ && !isForeign_)) return;
     if (!isForeign_) EndCodec(0);
     isForeign_ = codec == FourCC("hevc");

@@ -37,7 +37,7 @@ private:
     };
 
     void Forget();
-    void EndSource();
+    void BeginSource(const MPSPacket& packet);
     void FollowTables(const MPSPacket& packet);
     void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
@@ -57,6 +57,7 @@ private:
     std::deque<AccessUnit> lastUnits_;  // of the codec before
     OSType lastCodec_ = 0;
     bool isForeign_ = false;  // the stream went on in a codec that can't be cut
+    bool isTorn_ = false;     // a source begins within a picture, up to the next one
 
     // What came since the last unit.
     std::vector<Piece> pieces_;
