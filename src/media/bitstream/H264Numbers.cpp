@@ -42,7 +42,7 @@ bool H264Numbers::GoesOn(bool followsGap) {
     return followsGap ? isNext && step <= kMostBetween : isNext || !countsThroughKeys_;
 }
 
-H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
+H264Numbers::Place H264Numbers::Add(const platform::Packet& picture, bool beginsAnew) {
     constexpr int32_t kB = 1, kI = 2;
     if (!ParseUpToSlice(picture.Data())) {
         last_.reset();
@@ -56,7 +56,7 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
 
     // Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
     const bool canBegin = picture.key && slice.slice_type == kI && !IsRefreshedGradually();
-    const bool beginsPiece = canBegin && last_ && !GoesOn(picture.followsGap);
+    const bool beginsPiece = canBegin && (beginsAnew || (last_ && !GoesOn(picture.followsGap)));
     pieceStart_ = beginsPiece ? order : INT32_MIN;
     const int32_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;
     last_ = {slice.clearsReferences ? 0 : slice.frame_num, latest};

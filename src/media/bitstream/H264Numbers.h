@@ -19,8 +19,9 @@ public:
         kBeginsPiece,         // a key picture that belongs to another piece than those before it
         kRefersToOtherPiece,  // shown before that one, and coded with pictures that were cut away
     };
-    /// Takes the pictures in the order of decoding.
-    Place Add(const platform::Packet& picture);
+    /// Takes the pictures in the order of decoding. Where one `beginsAnew`, nothing before it is of use,
+    /// though the numbers may go on by chance.
+    Place Add(const platform::Packet& picture, bool beginsAnew = false);
     const H264StreamInfo& GetInfo() const { return info_; }  // up to the last picture's first slice
     /// Pictures are renewed piece by piece, so there is none that a decoder can show at once.
     bool IsRefreshedGradually() const { return info_.recovery_frame_cnt > 0; }

@@ -63,15 +63,16 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
     return time < latestEarly_ - kLeastShown;
 }
 
-void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
+/// True behind a lost key picture, with the next one.
+bool DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
     using Place = LostKeyPictures::Place;
     const Place place = lostKeys_.Add({.time = double(packet.dts) / kReaderTimeScale,
                                        .isKey = packet.key,
                                        .lacksKey = packet.lacksKey,
                                        .lacksReference = packet.damaged});
-    packet.followsGap |= place == Place::kBeginsAnew;
     packet.discard |= place == Place::kHidden;
     packet.damaged |= place == Place::kHidden || place == Place::kSpoiled;
+    return place == Place::kBeginsAnew;
 }
 
 /// Behind a gap a decoder may take the new pictures for older ones and never deliver them. One that begins
@@ -79,11 +80,12 @@ void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
 void DecodedVideoStream::Send(const platform::Packet& fetched) {
     using Place = H264Numbers::Place;
     platform::Packet packet = fetched;
-    packet.followsGap |= std::exchange(beginsRecording_, fetched.mayBeTorn);
-    FollowLostKey(packet);
-    const Place place = h264Numbers_                      ? h264Numbers_->Add(packet)
-                        : packet.key && packet.followsGap ? Place::kBeginsPiece
-                                                          : Place::kGoesOn;
+    // Where a film was split, the next recording begins with all that its pictures need.
+    const bool beginsRecording = std::exchange(beginsRecording_, fetched.mayBeTorn) && packet.followsGap;
+    const bool beginsAnew = FollowLostKey(packet) || beginsRecording;
+    const Place place = h264Numbers_ ? h264Numbers_->Add(packet, beginsAnew)
+                        : packet.key && (packet.followsGap || beginsAnew) ? Place::kBeginsPiece
+                                                                          : Place::kGoesOn;
     if (place == Place::kRefersToOtherPiece) return;
     if (place == Place::kBeginsPiece) {
         Drain();

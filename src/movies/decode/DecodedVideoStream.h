@@ -41,7 +41,7 @@ protected:
     void EndSegment() override { TakeEarly(), spreader_.Reset(); }
 
 private:
-    void FollowLostKey(platform::Packet& packet);
+    bool FollowLostKey(platform::Packet& packet);
     void NoteShape(const platform::Packet& packet);
     void CorrectShape(platform::VideoFrame& frame) const;
     bool IsUnwanted(int64_t time);

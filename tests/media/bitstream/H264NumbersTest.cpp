@@ -6,8 +6,9 @@
 namespace {
 
 struct Picture {
-    char type;  // K a key picture, k one that isn't IDR, j such a one behind a jump, P, or b that no other
-                // needs
+    /// K a key picture, k one that isn't IDR, j such a one behind a jump, P, p that ends a recording, or b
+    /// that no other one needs.
+    char type;
     uint32_t frame_num, pic_order_cnt_lsb;
 };
 
@@ -28,9 +29,9 @@ std::string FindPlaces(const std::vector<Picture>& pictures) {
         slice.Bits(8, pic_order_cnt_lsb).Bits(16, 0).Bits(16, 0xFFFF);
         AppendUnit(unit, type == 'K' ? 0x65 : type == 'b' ? 0x01 : 0x61, slice);
         platform::Packet packet(unit);
-        packet.key = type == 'K' || type == 'k' || type == 'j';
+        packet.key = type != 'P' && type != 'b';
         packet.followsGap = type == 'j';
-        places += "GNR"[int(numbers.Add(packet))];
+        places += "GNR"[int(numbers.Add(packet, type == 'r'))];
     }
     return places;
 }
@@ -52,6 +53,9 @@ TEST(H264Numbers, TellWherePiecesWereJoined) {
          {{'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}, {'j', 2, 16}, {'b', 3, 12}},
          "GGGGG"},
         {"a jump over some pictures", {{'K', 0, 0}, {'P', 1, 8}, {'j', 2, 48}, {'b', 3, 44}}, "GGNR"},
+        {"another recording whose numbers go on by chance",
+         {{'K', 0, 0}, {'P', 1, 8}, {'r', 2, 16}, {'b', 3, 12}},
+         "GGNR"},
         {"on to a closed group", {{'K', 0, 0}, {'P', 1, 8}, {'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}}, "GGGGG"},
         {"numbers that begin anew with each key picture",
          {{'K', 0, 0}, {'P', 1, 8}, {'k', 0, 16}, {'b', 1, 12}, {'P', 1, 24}, {'k', 0, 32}, {'b', 1, 28}},
