@@ -42,7 +42,8 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
         if (GetDistance(newest_.time, timestamp) < farthest) stream.breaks = newest_.breaks;
     } else if (stream.breaks == stream.last.breaks && IsJump(stream, timestamp)) {
         const int64_t sinceDoubt = GetTimestampStep(doubt_.timestamp, timestamp);
-        if (doubt_.timestamp == 0 || sinceDoubt < 0 || sinceDoubt > std::min(distance, kMostApart)) {
+        if (doubt_.timestamp == 0 || sinceDoubt < -kTicksPerSecond ||
+            sinceDoubt > std::min(distance, kMostApart)) {
             doubt_ = {timestamp, told.time};
             return;
         }

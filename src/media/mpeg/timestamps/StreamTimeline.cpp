@@ -45,21 +45,22 @@ bool StreamTimeline::IsNextKnown() {
     if (units_.empty()) return false;
     const Unit& next = units_.front();
     const bool isInStretch = next.clock.breaks <= knownBreaks_;
-    if (isInStretch && (next.timestamp == 0 || next.kind == Unit::Kind::kSubtitles || GoesOn(next)))
+    if (isInStretch && (next.timestamp == 0 || next.kind == Unit::Kind::kSubtitles ||
+                        GoesOn(next, FindStream(next.streamID))))
         return true;
     // The clock is told some packets behind the place where it has jumped.
     const Unit* joint = nullptr;
     for (const Unit& unit : units_)
         if (unit.clock.breaks > knownBreaks_ && (!joint || unit.clock.breaks < joint->clock.breaks))
             joint = &unit;
-    if (joint) return Join(joint->clock);
+    if (joint) return Join(joint->clock) && IsNextKnown();
     const bool isClockTold = newest_.time != next.clock.time || newest_.breaks != next.clock.breaks;
-    const Unit* const follower = FindFollower(next);
+    const Unit* const follower = FindFollower(0, units_.size());
     return (isClockTold && follower && (next.wasDue || IsDue(*follower))) || HasWaited(next.clock);
 }
 
 bool StreamTimeline::HasWaited(const ClockReading& clock) const {
-    constexpr int64_t kLongest = 2 * kTicksPerSecond;
+    constexpr int64_t kLongest = 4 * kTicksPerSecond;  // pictures are sent up to three seconds before sound
     constexpr size_t kMostUnits = 500;
     return isFinished_ || newest_.breaks != clock.breaks || units_.size() >= kMostUnits ||
            GetTimestampStep(clock.time, newest_.time) > kLongest;
@@ -79,43 +80,55 @@ bool StreamTimeline::IsDue(const Unit& unit) {
     return unit.clock.time != 0 && lead >= -kMostLate && lead <= kMostApart;
 }
 
-bool StreamTimeline::GoesOn(const Unit& unit) const {
-    const auto stream = streams_.find(unit.streamID);
-    if (stream == streams_.end()) return IsDue(unit);
-    const auto end = int64_t(stream->second.end);
+const StreamTimeline::Stream* StreamTimeline::FindStream(int32_t streamID) const {
+    const auto stream = streams_.find(streamID);
+    return stream != streams_.end() ? &stream->second : nullptr;
+}
+
+bool StreamTimeline::GoesOn(const Unit& unit, const Stream* stream) const {
+    if (!stream) return IsDue(unit);
+    const auto end = int64_t(stream->end);
     const int64_t lateness = Unwrap(unit.timestamp + FindOffset(unit.clock), end) - end;
-    return lateness >= (stream->second.isOrdered ? -kRounding : -kTicksPerSecond) &&
-           lateness <= kTicksPerSecond;
+    return lateness >= (stream->isOrdered ? -kRounding : -kTicksPerSecond) && lateness <= kTicksPerSecond;
 }
 
 /// The next timestamp of its stream that is due; else the next one.
-const StreamTimeline::Unit* StreamTimeline::FindFollower(const Unit& unit) const {
+const StreamTimeline::Unit* StreamTimeline::FindFollower(size_t place, size_t endPlace) const {
     const Unit* next = nullptr;
-    for (const Unit& other : units_) {
-        if (other.streamID != unit.streamID || other.timestamp == 0 || &other == &unit) continue;
+    for (size_t i = place + 1; i < endPlace; ++i) {
+        const Unit& other = units_[i];
+        if (other.streamID != units_[place].streamID || other.timestamp == 0) continue;
         if (IsDue(other)) return &other;
         if (!next) next = &other;
     }
     return next;
 }
 
-/// It lies far from the one before it, and what follows is nearer to that. The clock stands for the one
-/// before the first, and tells of the last; but long slides come early.
-bool StreamTimeline::IsFalse(const Unit& unit) const {
-    if (GoesOn(unit)) return false;
-    const Unit* const follower = FindFollower(unit);
+/// From one timestamp to the next: slides lie far apart.
+int64_t StreamTimeline::GetLongestStep(const Unit& unit) const {
+    const Stream* const stream = FindStream(unit.streamID);
+    const bool maybeSlide = unit.kind == Unit::Kind::kPictures && (!stream || stream->step == 0);
+    return maybeSlide ? kFarthestAhead : kTicksPerSecond;
+}
+
+/// It lies far from where its stream was, and what follows is nearer to that. Where nothing follows, the
+/// clock tells.
+bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace) const {
+    const Unit& unit = units_[place];
+    if (unit.timestamp == 0 || GoesOn(unit, stream)) return false;
+    const Unit* const follower = FindFollower(place, endPlace);
     if (!follower) {
-        const int64_t farthest = unit.kind == Unit::Kind::kPictures ? kFarthestAhead : kMostApart;
-        return isFinished_ && GetDistance(unit.clock.time, unit.timestamp) > farthest;
+        if (!isFinished_ && endPlace == units_.size()) return false;
+        const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
+        if (stream) return std::abs(lead - stream->lead) > GetLongestStep(unit);
+        return std::abs(lead) > (unit.kind == Unit::Kind::kPictures ? kFarthestAhead : kMostApart);
     }
-    if (follower->clock.breaks != unit.clock.breaks) return false;
-    const auto stream = streams_.find(unit.streamID);
-    const bool isFirst = stream == streams_.end();
-    if (isFirst && unit.wasDue) return false;
-    const int64_t before = isFirst ? unit.clock.time : stream->second.lastTimestamp;
-    const int64_t farthest = isFirst ? 0 : stream->second.isOrdered ? kTicksPerSecond : kFarthestAhead;
-    return GetDistance(before, unit.timestamp) > farthest &&
-           GetDistance(before, follower->timestamp) < GetDistance(unit.timestamp, follower->timestamp);
+    if (!stream && unit.wasDue) return false;
+    const int64_t offset = FindOffset(unit.clock), time = unit.timestamp + offset,
+                  next = follower->timestamp + FindOffset(follower->clock),
+                  before = stream ? int64_t(stream->end) : unit.clock.time + offset;
+    const int64_t farthest = !stream ? 0 : stream->isOrdered ? kTicksPerSecond : kFarthestAhead;
+    return GetDistance(before, time) > farthest && GetDistance(before, next) < GetDistance(time, next);
 }
 
 /// The time of the unit's timestamp, or where it goes on without one.
@@ -126,6 +139,7 @@ int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
         if (way > 0 && way <= kTicksPerSecond) step = way;
         end = double(Unwrap(unit.timestamp + stretchOffset, std::llround(end)));
         offset = std::llround(end) - unit.timestamp;
+        lead = GetTimestampStep(unit.clock.time, unit.timestamp);
         isOrdered |= unit.hasDecodingTime;
     }
     const int64_t time = std::llround(end);
@@ -134,21 +148,21 @@ int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
 }
 
 std::optional<int64_t> StreamTimeline::TakeNext() {
-    const Unit unit = units_.front();
+    const bool isFalse = units_.front().kind != Unit::Kind::kSubtitles &&
+                         IsFalse(0, FindStream(units_.front().streamID), units_.size());
+    Unit unit = units_.front();
     units_.pop_front();
     const int64_t offset = FindOffset(unit.clock);
     if (unit.kind == Unit::Kind::kSubtitles) return Unwrap(unit.timestamp + offset, latest_) - unit.timestamp;
+    if (isFalse) {
+        platform::Log("A false timestamp is left out at ", double(latest_) / kTicksPerSecond, " s");
+        unit.timestamp = 0;
+    }
     if (unit.timestamp == 0) {
         const auto stream = streams_.find(unit.streamID);
-        if (stream == streams_.end()) return offset;
-        stream->second.Add(unit, offset);
-        return stream->second.offset;
-    }
-    if (IsFalse(unit)) {
-        platform::Log("A false timestamp is left out at ", double(latest_) / kTicksPerSecond, " s");
-        if (const auto stream = streams_.find(unit.streamID); stream != streams_.end())
-            stream->second.end += unit.duration;
-        return std::nullopt;
+        if (stream != streams_.end()) stream->second.Add(unit, offset);
+        if (isFalse) return std::nullopt;
+        return stream != streams_.end() ? stream->second.offset : offset;
     }
     Stream& stream = streams_.try_emplace(unit.streamID, Stream{double(latest_)}).first->second;
     latest_ = stream.Add(unit, offset);
@@ -158,15 +172,23 @@ std::optional<int64_t> StreamTimeline::TakeNext() {
     return stream.offset;
 }
 
-/// The first timestamp with which each stream comes behind a break. Those that came before the clock was told
-/// belong there when they are nearer to what follows than to what was before.
+/// The first timestamp with which each stream comes behind a break, and from which the next one goes on.
+/// Those that came before the clock was told belong there when they are nearer to what follows than to what
+/// was before.
 StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) const {
     Starts starts;
-    for (size_t i = 0; i < units_.size(); ++i) {
-        const Unit& unit = units_[i];
-        const bool isTold = unit.clock.breaks == clock.breaks && unit.kind != Unit::Kind::kSubtitles;
-        if (isTold && unit.timestamp != 0 && GetDistance(unit.clock.time, unit.timestamp) <= kMostApart)
-            starts.emplace(unit.streamID, i);
+    for (const bool mustGoOn : {true, false}) {
+        if (!mustGoOn && !HasWaited(clock)) break;
+        for (size_t i = 0; i < units_.size(); ++i) {
+            const Unit& unit = units_[i];
+            const bool isTold = unit.clock.breaks == clock.breaks && unit.kind != Unit::Kind::kSubtitles;
+            if (!isTold || unit.timestamp == 0 || GetDistance(unit.clock.time, unit.timestamp) > kMostApart)
+                continue;
+            const Unit* const follower = FindFollower(i, units_.size());
+            if (!mustGoOn ||
+                (follower && GetDistance(unit.timestamp, follower->timestamp) <= GetLongestStep(unit)))
+                starts.emplace(unit.streamID, i);
+        }
     }
     std::map<int32_t, int64_t> lasts;
     for (const auto& [id, stream] : streams_) lasts[id] = stream.lastTimestamp;
@@ -175,10 +197,11 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) con
         const auto start = starts.find(unit.streamID);
         if (unit.timestamp == 0 || start == starts.end() || i >= start->second) continue;
         int64_t& last = lasts.try_emplace(unit.streamID, unit.clock.time).first->second;
-        if (GetDistance(last, unit.timestamp) > GetDistance(units_[start->second].timestamp, unit.timestamp))
-            start->second = i;
-        else
+        const int64_t distance = GetDistance(units_[start->second].timestamp, unit.timestamp);
+        if (GetDistance(last, unit.timestamp) <= distance)
             last = unit.timestamp;
+        else if (distance <= GetLongestStep(unit))
+            start->second = i;
     }
     return starts;
 }
@@ -198,10 +221,10 @@ bool StreamTimeline::Join(ClockReading clock) {
         if (i >= start->second && unit.clock.breaks < clock.breaks) unit.clock = clock;
     }
     knownBreaks_ = clock.breaks;
+    hole_.reset();
     if (offset == same) return true;
     platform::Log("The clock breaks at ", double(latest_) / kTicksPerSecond, " s: timestamps count ",
                   double(GetTimestampStep(same, offset)) / kTicksPerSecond, " s more from there on");
-    hole_.reset();
     stretches_.push_back({clock.breaks, offset});
     if (stretches_.size() > 4) stretches_.erase(stretches_.begin());
     return true;
@@ -210,8 +233,12 @@ bool StreamTimeline::Join(ClockReading clock) {
 /// Of what the stream has had before this place in the queue.
 int64_t StreamTimeline::FindEnd(size_t place) const {
     Stream stream = streams_.at(units_[place].streamID);
-    for (size_t i = 0; i < place; ++i)
-        if (units_[i].streamID == units_[place].streamID) stream.Add(units_[i], FindOffset(units_[i].clock));
+    for (size_t i = 0; i < place; ++i) {
+        Unit unit = units_[i];
+        if (unit.streamID != units_[place].streamID) continue;
+        if (IsFalse(i, &stream, place)) unit.timestamp = 0;
+        stream.Add(unit, FindOffset(unit.clock));
+    }
     return std::llround(stream.end);
 }
 

@@ -72,6 +72,7 @@ private:
         int64_t offset = 0;
         int64_t lastTimestamp = 0;
         int64_t step = 0;        // between the last timestamps
+        int64_t lead = 0;        // of the last timestamp before the clock
         bool isOrdered = false;  // by its timestamps, as they are those of decoding
         struct Moment {
             int64_t timestamp;
@@ -92,9 +93,11 @@ private:
 
     bool HasWaited(const ClockReading& clock) const;
     static bool IsDue(const Unit& unit);
-    bool GoesOn(const Unit& unit) const;
-    const Unit* FindFollower(const Unit& unit) const;
-    bool IsFalse(const Unit& unit) const;
+    const Stream* FindStream(int32_t streamID) const;
+    bool GoesOn(const Unit& unit, const Stream* stream) const;
+    const Unit* FindFollower(size_t place, size_t endPlace) const;
+    int64_t GetLongestStep(const Unit& unit) const;
+    bool IsFalse(size_t place, const Stream* stream, size_t endPlace) const;
     int64_t FindOffset(const ClockReading& clock) const;
     Starts FindStarts(const ClockReading& clock) const;
     bool Join(ClockReading clock);

@@ -260,10 +260,10 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
          {A, 499, 499},
          {V, 501, 501},
          {V, 10, 502},
-         {V, 11, 503},
          {A, 500, 500},
          {A, 9, 501},
-         {S, 12, 504}},
+         {S, 12, 504},
+         {V, 11, 503}},
         // Damaged stamps, near and far. That one is left out: its packet goes on where the last one ended.
         {{V, 500, 500},
          {A, 500, 500},

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 /// In seconds / 10, one stream of sound: a recording of 100 s that goes back, on or there and back.
 TEST(StreamTimeline, KeepsAllTimestampsWhereTheClockIsToldLate) {
     constexpr int64_t kStep = kTicksPerSecond / 10, kStart = 2000 * kTicksPerSecond;
@@ -38,5 +40,131 @@ TEST(StreamTimeline, KeepsAllTimestampsWhereTheClockIsToldLate) {
             take();
             EXPECT_EQ(taken, kUnits);
         }
+    }
+}
+
+struct Stamped {
+    char stream;  // p pictures, s sound
+    double timestamp, clock;
+    uint32_t breaks;
+    std::optional<double> time;  // none where the timestamp is false
+};
+
+constexpr const char* kHole = "a hole behind which the timestamps go on, and then a break";
+
+/// In seconds; each unit lasts one.
+TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
+    const std::pair<const char*, std::vector<Stamped>> rows[] = {
+        {"false in the second recording",
+         {{'p', 101, 100, 0, 0},
+          {'s', 100.5, 100, 0, -0.5},
+          {'p', 102, 101, 0, 1},
+          {'s', 101.5, 101, 0, 0.5},
+          {'p', 5001, 5000, 1, 2},
+          {'s', 5000.8, 5000, 1, 1.8},
+          {'p', 5002, 5001, 1, 3},
+          {'s', 9000, 5001, 1, {}},
+          {'p', 5003, 5002, 1, 4},
+          {'s', 5002.8, 5002, 1, 3.8}}},
+        {"false before the break",
+         {{'p', 101, 100, 0, 0},
+          {'s', 100.5, 100, 0, -0.5},
+          {'p', 102, 101, 0, 1},
+          {'s', 1000, 101, 0, {}},
+          {'p', 5001, 5000, 1, 2},
+          {'s', 5000.8, 5000, 1, 1.8},
+          {'p', 5002, 5001, 1, 3},
+          {'s', 5001.8, 5001, 1, 2.8}}},
+        {"false by some seconds before the break",
+         {{'p', 101, 100, 0, 0},
+          {'s', 100.5, 100, 0, -0.5},
+          {'p', 102, 101, 0, 1},
+          {'s', 107.3, 101, 0, {}},
+          {'p', 5001, 5000, 1, 2},
+          {'s', 5000.8, 5000, 1, 1.8},
+          {'p', 5002, 5001, 1, 3},
+          {'s', 5001.8, 5001, 1, 2.8}}},
+        {"false behind the break, whose clock is told late",
+         {{'p', 101, 100, 0, 0},
+          {'s', 100.5, 100, 0, -0.5},
+          {'p', 102, 101, 0, 1},
+          {'s', 101.5, 101, 0, 0.5},
+          {'s', 3000, 101, 0, {}},
+          {'p', 5001, 5000, 1, 2},
+          {'s', 5001.8, 5001, 1, 2.8},
+          {'p', 5002, 5001, 1, 3},
+          {'s', 5002.8, 5002, 1, 3.8},
+          {'p', 5003, 5002, 1, 4}}},
+        {"false by some seconds behind the break",
+         {{'p', 101, 100, 0, 0},
+          {'s', 100.5, 100, 0, -0.5},
+          {'p', 102, 101, 0, 1},
+          {'s', 101.5, 101, 0, 0.5},
+          {'p', 5001, 5000, 1, 2},
+          {'s', 4995, 5000, 1, {}},
+          {'p', 5002, 5001, 1, 3},
+          {'s', 5001.8, 5001, 1, 2.8},
+          {'p', 5003, 5002, 1, 4},
+          {'s', 5002.8, 5002, 1, 3.8}}},
+        {"two breaks, and a picture that is whole late",
+         {{'p', 101, 100, 0, 0},
+          {'s', 100.5, 100, 0, -0.5},
+          {'s', 9000.8, 9000, 2, 1.8},
+          {'p', 5001, 5000, 1, 1},
+          {'p', 9001, 9000, 2, 2},
+          {'s', 9001.8, 9001, 2, 2.8},
+          {'p', 9002, 9001, 2, 3}}},
+        {"sound that comes three seconds behind its pictures",
+         {{'p', 103, 100, 0, 0},
+          {'s', 100.5, 100, 0, -2.5},
+          {'p', 104, 101, 0, 1},
+          {'s', 101.5, 101, 0, -1.5},
+          {'s', 102.5, 102, 0, -0.5},
+          {'s', 103.5, 103, 0, 0.5},
+          {'s', 104.5, 104, 0, 1.5},
+          {'p', 5003, 5000, 1, 2.5},
+          {'p', 5004, 5001, 1, 3.5},
+          {'p', 5005, 5002, 1, 4.5},
+          {'s', 5003, 5003, 1, 2.5},
+          {'p', 5006, 5003, 1, 5.5},
+          {'s', 5004, 5004, 1, 3.5}}},
+        {kHole,
+         {{'p', 101, 100, 0, 0},
+          {'p', 102, 101, 0, 1},
+          {'p', 103, 102, 1, 2},
+          {'p', 104, 103, 1, 3},
+          {'p', 5001, 5000, 2, 4},
+          {'p', 5002, 5001, 2, 5}}},
+    };
+    const auto toTicks = [](double seconds) { return std::llround(seconds * kTicksPerSecond); };
+    for (const auto& [name, units] : rows) {
+        SCOPED_TRACE(name);
+        StreamTimeline timeline;
+        timeline.Begin(toTicks(units[0].timestamp), 0);
+        if (name == kHole) timeline.PassHole(toTicks(-4000), toTicks(4002));
+        size_t taken = 0;
+        const auto take = [&] {
+            for (; timeline.IsNextKnown(); ++taken) {
+                const Stamped& unit = units[taken];
+                const std::optional<int64_t> offset = timeline.TakeNext();
+                const auto time = offset ? std::optional(toTicks(unit.timestamp) + *offset) : std::nullopt;
+                EXPECT_EQ(time, unit.time ? std::optional(toTicks(*unit.time)) : std::nullopt)
+                    << unit.timestamp;
+            }
+        };
+        for (const Stamped& unit : units) {
+            using enum StreamTimeline::Unit::Kind;
+            timeline.Add({.streamID = unit.stream,
+                          .kind = unit.stream == 'p' ? kPictures : kSound,
+                          .timestamp = toTicks(unit.timestamp),
+                          .hasDecodingTime = true,
+                          .duration = kTicksPerSecond,
+                          .clock = {toTicks(unit.clock), unit.breaks},
+                          .contents = size_t(toTicks(unit.timestamp))});
+            take();
+        }
+        timeline.Finish();
+        take();
+        EXPECT_EQ(taken, units.size());
     }
 }
