@@ -307,10 +307,10 @@ void AccessUnitQueue::Finish() {
 }
 
 void AccessUnitQueue::Deliver() {
-    while (timeline_.IsNextKnown()) {
+    while (timeline_.PrepareNext()) {
         auto [timer, codec, unit] = std::move(waiting_.front());
         waiting_.pop_front();
-        const std::optional<int64_t> offset = timeline_.TakeNext();
+        const std::optional<int64_t> offset = timeline_.TakeNextOffset();
         unit.offset = offset.value_or(0);
         if (!offset) unit.pts = unit.dts = 0;
         timer.SetCodec(codec);

@@ -1,9 +1,9 @@
 // Where a source doesn't tell its clock, or not any more, the timestamps of its streams stand for it.
 //
 // A stream that goes on far from where it was breaks the clock, as soon as a second timestamp agrees, as a
-// single one may be false, and the source's clock doesn't follow. The others do when theirs come nearer to
-// that. What the source tells later holds again, and breaks the clock once more only where the timestamps
-// don't go on.
+// single one may be false, and the source's clock doesn't follow. Other streams follow once their timestamps
+// are nearer to the new place. What the source tells later holds again, and breaks the clock once more only
+// where the timestamps don't go on.
 //
 // Two recordings were joined, and the second tells no clock (in seconds, with the breaks before each):
 //
@@ -17,7 +17,7 @@
 
 #include <map>
 
-/// That data may come before it is needed: slides come before those that refer to them.
+/// How early data may come: slides come before those that refer to them.
 constexpr int64_t kFarthestAhead = 60 * kTicksPerSecond;
 
 class GuessedClock {

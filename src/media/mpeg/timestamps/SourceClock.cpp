@@ -47,8 +47,8 @@ bool SourceClock::LosesPackets(const av::TSPacketRef& packet) const {
     return step > 1;
 }
 
-/// That a packet may hold. Some sources tell their clock so seldom that many come in between.
-int64_t SourceClock::GetLongestSound() const {
+/// Some sources tell their clock so seldom that many come in between.
+int64_t SourceClock::GetLongestPacketOfSound() const {
     constexpr int64_t kLongest = kTicksPerSecond;
     return heardPackets_ > 0 ? std::min(4 * heardTime_ / heardPackets_, kLongest) : kLongest;
 }
@@ -56,7 +56,7 @@ int64_t SourceClock::GetLongestSound() const {
 void SourceClock::Follow(int64_t time, int64_t longestHole) {
     constexpr int64_t kLongestLoss = 10 * kTicksPerSecond, kLongestPause = 3600 * kTicksPerSecond;
     const int64_t step = last_.time == 0 ? 0 : (time - last_.time) & kTimestampMask;
-    const bool mayPause = hasSound_ ? soundPackets_ * GetLongestSound() > step : !lacksPackets_;
+    const bool mayPause = hasSound_ ? soundPackets_ * GetLongestPacketOfSound() > step : !lacksPackets_;
     const bool isPause = mayPause && !hasEnded_ && step <= kLongestPause;
     // Sound that is there doesn't pause.
     const bool mayLack = lacksPackets_ || !countsPackets_ || silence_ > kTicksPerSecond;

@@ -1,9 +1,9 @@
 // Follows a program or transport stream's own clock (SCR, PCR), by which all of its streams go.
 //
 // It breaks where it goes back, or on by more than ten seconds: less may have been lost there. Where sound
-// comes and packets are counted and none is missing, a second is enough. But sources may not tell the clock
-// while their pictures stand still: where sound went on, or there is none and nothing is missing, that was a
-// pause.
+// comes and packets are counted and none is missing, a step of a second is a break. But sources may not tell
+// the clock while their pictures stand still: where sound went on, or there is none and nothing is missing,
+// that was a pause.
 //
 //     told (s)   10   10.1  50.1 (40 s of sound between)  50.2  7000  7000.1  3
 //     breaks     0    0     0                             0     1     1       2
@@ -33,12 +33,12 @@ public:
     /// Of a program stream's pack, from its header on. Behind missing data the clock may have gone on for
     /// `longestHole`.
     void Note(std::span<const uint8_t> pack, int64_t longestHole = 0);
-    /// Of the transport packets of the streams and tables, and of those in which it comes. False when there
-    /// is none in this one.
+    /// Takes all transport packets of the streams, the tables and the clock. False when this one doesn't tell
+    /// the clock.
     bool Note(const av::TSPacketRef& packet, int64_t longestHole = 0);
 
 private:
-    int64_t GetLongestSound() const;
+    int64_t GetLongestPacketOfSound() const;
     void Follow(int64_t time, int64_t longestHole);
 
     ClockReading last_;

@@ -33,7 +33,7 @@ public:
     bool ReadNext(MPSPacket& packet) {
         std::optional<int64_t> offset;  // none for a false timestamp
         while (!offset) {
-            while (!timeline_.IsNextKnown()) {
+            while (!timeline_.PrepareNext()) {
                 if (!demuxer_.ReadNextPacket(packet)) {
                     if (packets_.empty()) return false;
                     timeline_.Finish();
@@ -43,7 +43,7 @@ public:
             }
             packet = packets_.front();
             packets_.pop_front();
-            offset = timeline_.TakeNext();
+            offset = timeline_.TakeNextOffset();
         }
         offset_ = *offset;
         packet.pts += offset_;

@@ -28,9 +28,9 @@ void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
 void StreamTimeline::Add(Unit unit) {
     const bool isSubtitle = unit.kind == Unit::Kind::kSubtitles;
     const int64_t told = unit.clock.time;
-    unit.wasDue = IsDue(unit);
+    unit.wasDue = FitsClock(unit);
     unit.clock = clock_.Read(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.clock);
-    // Pictures are whole later than the sound that came with them. And guesses are ahead of the clock.
+    // A picture is added once it is whole, so behind later sound. And guesses are ahead of the clock.
     const bool isLate =
         newest_.breaks > unit.clock.breaks || (newest_.breaks == unit.clock.breaks && !isNewestGuess_ &&
                                                GetTimestampStep(newest_.time, unit.clock.time) < 0);
@@ -41,7 +41,7 @@ void StreamTimeline::Add(Unit unit) {
     units_.push_back(unit);
 }
 
-bool StreamTimeline::IsNextKnown() {
+bool StreamTimeline::PrepareNext() {
     if (units_.empty()) return false;
     const Unit& next = units_.front();
     const bool isInStretch = next.clock.breaks <= knownBreaks_;
@@ -49,17 +49,18 @@ bool StreamTimeline::IsNextKnown() {
                         GoesOn(next, FindStream(next.streamID))))
         return true;
     // The clock is told some packets behind the place where it has jumped.
-    const Unit* joint = nullptr;
+    const Unit* firstBehind = nullptr;
     for (const Unit& unit : units_)
-        if (unit.clock.breaks > knownBreaks_ && (!joint || unit.clock.breaks < joint->clock.breaks))
-            joint = &unit;
-    if (joint) return Join(joint->clock) && IsNextKnown();
-    const bool isClockTold = newest_.time != next.clock.time || newest_.breaks != next.clock.breaks;
+        if (unit.clock.breaks > knownBreaks_ &&
+            (!firstBehind || unit.clock.breaks < firstBehind->clock.breaks))
+            firstBehind = &unit;
+    if (firstBehind) return Join(firstBehind->clock) && PrepareNext();
+    const bool isToldSince = newest_.time != next.clock.time || newest_.breaks != next.clock.breaks;
     const Unit* const follower = FindFollower(0, units_.size());
-    return (isClockTold && follower && (next.wasDue || IsDue(*follower))) || HasWaited(next.clock);
+    return (isToldSince && follower && (next.wasDue || FitsClock(*follower))) || HasWaitedEnough(next.clock);
 }
 
-bool StreamTimeline::HasWaited(const ClockReading& clock) const {
+bool StreamTimeline::HasWaitedEnough(const ClockReading& clock) const {
     constexpr int64_t kLongest = 4 * kTicksPerSecond;  // pictures are sent up to three seconds before sound
     constexpr size_t kMostUnits = 500;
     return isFinished_ || newest_.breaks != clock.breaks || units_.size() >= kMostUnits ||
@@ -74,7 +75,7 @@ int64_t StreamTimeline::FindOffset(const ClockReading& clock) const {
 }
 
 /// Its data came when it is needed, or some seconds earlier.
-bool StreamTimeline::IsDue(const Unit& unit) {
+bool StreamTimeline::FitsClock(const Unit& unit) {
     constexpr int64_t kMostLate = kTicksPerSecond / 4;  // multiplexers aren't exact
     const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
     return unit.clock.time != 0 && lead >= -kMostLate && lead <= kMostApart;
@@ -86,7 +87,7 @@ const StreamTimeline::Stream* StreamTimeline::FindStream(int32_t streamID) const
 }
 
 bool StreamTimeline::GoesOn(const Unit& unit, const Stream* stream) const {
-    if (!stream) return IsDue(unit);
+    if (!stream) return FitsClock(unit);
     const auto end = int64_t(stream->end);
     const int64_t lateness = Unwrap(unit.timestamp + FindOffset(unit.clock), end) - end;
     return lateness >= (stream->isOrdered ? -kRounding : -kTicksPerSecond) && lateness <= kTicksPerSecond;
@@ -98,7 +99,7 @@ const StreamTimeline::Unit* StreamTimeline::FindFollower(size_t place, size_t en
     for (size_t i = place + 1; i < endPlace; ++i) {
         const Unit& other = units_[i];
         if (other.streamID != units_[place].streamID || other.timestamp == 0) continue;
-        if (IsDue(other)) return &other;
+        if (FitsClock(other)) return &other;
         if (!next) next = &other;
     }
     return next;
@@ -111,8 +112,8 @@ int64_t StreamTimeline::GetLongestStep(const Unit& unit) const {
     return maybeSlide ? kFarthestAhead : kTicksPerSecond;
 }
 
-/// It lies far from where its stream was, and what follows is nearer to that. Where nothing follows, the
-/// clock tells.
+/// It lies far from where its stream was, and what follows is nearer to that. The clock stands for what is
+/// missing before a stream's first timestamp, or behind the last one before a break or the end.
 bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace) const {
     const Unit& unit = units_[place];
     if (unit.timestamp == 0 || GoesOn(unit, stream)) return false;
@@ -147,7 +148,7 @@ int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
     return time;
 }
 
-std::optional<int64_t> StreamTimeline::TakeNext() {
+std::optional<int64_t> StreamTimeline::TakeNextOffset() {
     const bool isFalse = units_.front().kind != Unit::Kind::kSubtitles &&
                          IsFalse(0, FindStream(units_.front().streamID), units_.size());
     Unit unit = units_.front();
@@ -178,7 +179,7 @@ std::optional<int64_t> StreamTimeline::TakeNext() {
 StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) const {
     Starts starts;
     for (const bool mustGoOn : {true, false}) {
-        if (!mustGoOn && !HasWaited(clock)) break;
+        if (!mustGoOn && !HasWaitedEnough(clock)) break;
         for (size_t i = 0; i < units_.size(); ++i) {
             const Unit& unit = units_[i];
             const bool isTold = unit.clock.breaks == clock.breaks && unit.kind != Unit::Kind::kSubtitles;
@@ -213,7 +214,7 @@ bool StreamTimeline::Join(ClockReading clock) {
     const int64_t offset = ChooseOffset(starts);
     const bool areAllHere =
         std::ranges::all_of(streams_, [&](const auto& stream) { return starts.contains(stream.first); });
-    if (!areAllHere && !HasWaited(clock)) return false;
+    if (!areAllHere && !HasWaitedEnough(clock)) return false;
     for (size_t i = 0; i < units_.size(); ++i) {
         Unit& unit = units_[i];
         const auto start = starts.find(unit.streamID);
@@ -267,9 +268,9 @@ int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
     if (starts.empty()) return same;
     const std::vector<Joint> joints = FindJoints(starts);
     const Unit& first = joints.empty() ? units_[starts.begin()->second] : joints[0].start;
-    int64_t offset = latest_ - first.timestamp;  // of other streams than before
+    int64_t offset = latest_ - first.timestamp;  // where no stream from before goes on
     if (joints.empty()) {
-        // Where reading begins, its time was told.
+        // `Begin` has told the time.
         if (streams_.empty() && std::abs(Unwrap(same - offset, 0)) <= kMostApart) return same;
     } else {
         if (KeepsOffset(joints)) return same;
@@ -288,17 +289,17 @@ int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
     return std::max(offset, time - first.timestamp);
 }
 
-/// Whether the offset stays, as one stream simply goes on where it ended. One that has paused may only seem
-/// to: clips of a camera all count from the same time, and then another would go back. Slides may be written
-/// behind all of the sound: then they go on within its time.
 bool StreamTimeline::KeepsOffset(const std::vector<Joint>& joints) const {
     const int64_t same = stretches_.back().offset;
     const auto getStepBack = [&](const Joint& joint) { return Unwrap(joint.offset, same) - same; };
+    // One simply goes on where it ended. One that has paused may only seem to: clips of a camera all count
+    // from the same time, and then another would go back.
     const bool doesOne = std::ranges::any_of(
         joints, [&](const Joint& joint) { return std::abs(getStepBack(joint)) <= kRounding; });
     if (doesOne &&
         std::ranges::all_of(joints, [&](const Joint& joint) { return getStepBack(joint) <= kMoment; }))
         return true;
+    // Slides that were written behind all of the sound go on within its time.
     return std::ranges::all_of(joints, [&](const Joint& joint) {
         const int64_t time = joint.end - getStepBack(joint);
         return time >= joint.end && std::ranges::any_of(streams_, [&](const auto& stream) {

@@ -1,23 +1,23 @@
 // Makes times of the 33-bit timestamps of a source, on one line that goes on where they wrap around or jump.
 //
 // 1. time = timestamp + offset. All streams share the offset, up to where the source's clock breaks.
-// 2. Behind a break the streams wait for each other. If one simply goes on where it ended, the offset stays.
-//    Else the new one is the smallest with which no stream goes back over what it has already had.
+// 2. Behind a break the streams wait up to four seconds for each other. If one simply goes on where it ended,
+//    and none goes back, the offset stays. Else the new one is the smallest with which none goes back.
 // 3. The clock is told some packets behind the place where it has jumped. So a timestamp that doesn't go on
 //    waits in a queue until the clock and its stream's next timestamp are known.
 // 4. If the clock hasn't broken there, and the next timestamp is back where the stream was, the single one is
-//    false: it is left out.
+//    false. Only the timestamp is left out: its unit follows the one before it.
 //
-// Two recordings of two seconds were joined, and one timestamp of the second is false. Up to the break
-// pictures last until 2, and sound until 1.5, so behind it they could begin with -4999 and -4999.3. The
-// larger offset leaves half a second without sound (all in seconds):
+// Two recordings were joined, with units of a second, and one timestamp of the second is false. Up to the
+// break pictures last until 2, and sound until 1.5, so behind it they could begin with -4999 and -4999.3. The
+// larger offset leaves 0.3 s without sound (all in seconds):
 //
 //     clock           100   101   5000   5001   5002
 //     pictures        101   102   5001   5002   5003
 //     sound           100.5 101.5 5000.8 9000   5002.8
 //     offset         -101  -101  -4999  -4999  -4999
 //     pictures shown    0     1      2      3      4
-//     sound heard      -0.5   0.5    1.8   none    3.8
+//     sound heard      -0.5   0.5    1.8 counted   3.8
 #pragma once
 
 #include "media/mpeg/timestamps/GuessedClock.h"
@@ -27,8 +27,8 @@
 #include <optional>
 #include <vector>
 
-/// How far inside a piece a timestamp lies whose clock may count from the piece's beginning, as on most
-/// discs.
+/// How far inside a piece of a disc's title this is: the timestamp, if it seems to count from the piece's
+/// beginning, else the estimate.
 int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate);
 
 class StreamTimeline {
@@ -39,27 +39,27 @@ public:
         int32_t streamID = 0;
         Kind kind = Kind::kPictures;
         int64_t timestamp = 0;         // 0 none
-        bool hasDecodingTime = false;  // else it may be of showing
+        bool hasDecodingTime = false;  // the timestamp is a DTS; else it may be a PTS
         double duration = 0;           // ticks; 0 unknown
         ClockReading clock{};
         size_t contents = 0;  // a hash of its bytes
-        bool wasDue = false;  // by the clock that was told; Add finds it
+        bool wasDue = false;  // set by Add: the timestamp fitted the clock that was told
     };
 
-    /// Here this timestamp means this time. Forgets all before.
+    /// Comes first: this timestamp means this time. Forgets all before.
     void Begin(int64_t timestamp, int64_t time);
-    /// What follows lies about so far in a piece whose clock was zero at this time, if it counts from zero.
-    /// There the next offset begins.
+    /// Data were skipped. What follows lies about `timeInPiece` behind the time `pieceStart`, so the next
+    /// break begins no earlier.
     void PassHole(int64_t pieceStart, int64_t timeInPiece) { hole_ = {pieceStart, timeInPiece}; }
 
     /// In the order of the source.
     void Add(Unit unit);
     /// Nothing follows.
     void Finish() { isFinished_ = true; }
-    /// Of those that were added and not taken yet. Else more must be added first: the clock may have jumped.
-    bool IsNextKnown();
-    /// What makes a time of its timestamp; none when that is false.
-    std::optional<int64_t> TakeNext();
+    /// Whether TakeNextOffset may be called. Else more must be added first: the clock may have jumped.
+    bool PrepareNext();
+    /// Of the first unit that wasn't taken yet: what to add to its timestamp; none when that is false.
+    std::optional<int64_t> TakeNextOffset();
 
 private:
     /// From one break of the clock to another.
@@ -91,8 +91,8 @@ private:
         int64_t offset;  // with which it begins right there
     };
 
-    bool HasWaited(const ClockReading& clock) const;
-    static bool IsDue(const Unit& unit);
+    bool HasWaitedEnough(const ClockReading& clock) const;
+    static bool FitsClock(const Unit& unit);
     const Stream* FindStream(int32_t streamID) const;
     bool GoesOn(const Unit& unit, const Stream* stream) const;
     const Unit* FindFollower(size_t place, size_t endPlace) const;

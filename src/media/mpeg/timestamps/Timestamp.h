@@ -16,8 +16,9 @@ constexpr int64_t kNoTime = INT64_MIN;
 constexpr int64_t kTimestampRange = int64_t(1) << 33;
 constexpr int64_t kTimestampMask = kTimestampRange - 1;
 
-/// Data come when they are needed, or some seconds earlier. So streams that belong together are never farther
-/// apart, and neither is a timestamp from the clock, unless it belongs behind a pause, or is damaged.
+/// Data come when they are needed, or some seconds earlier. So streams that belong together are hardly ever
+/// farther apart, and neither is a timestamp from the clock, but for slides (`kFarthestAhead`), pauses and
+/// damage.
 constexpr int64_t kMostApart = 10 * kTicksPerSecond;
 
 /// What the source's clock says somewhere. Readings can be compared when their `breaks` are the same.

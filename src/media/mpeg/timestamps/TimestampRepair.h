@@ -6,7 +6,7 @@
 //     clock             10     10.1   10.2
 //     pictures          10.5   10.6   10.7
 //     sound           3610.4 3610.5 3610.6
-//     moved             10.5   10.6   10.7      its first timestamp becomes that of the pictures
+//     sound moved       10.5   10.6   10.7      its first timestamp becomes that of the pictures
 #pragma once
 
 #include "core/files/CBigFile.h"
@@ -23,7 +23,7 @@ class TimestampRepair {
 public:
     /// Moves nothing.
     TimestampRepair() = default;
-    /// Measures at the start of the source. The first streams lead.
+    /// Measures at the start of the source. Later streams are moved to the first ones.
     TimestampRepair(const std::shared_ptr<CBigFile>& file, std::span<const int32_t> streamIDs);
 
     bool HasMeasured() const { return !clockPIDs_.empty(); }

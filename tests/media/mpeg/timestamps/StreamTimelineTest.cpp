@@ -16,8 +16,8 @@ TEST(StreamTimeline, KeepsAllTimestampsWhereTheClockIsToldLate) {
             std::vector<int64_t> timestamps;
             int taken = 0;
             const auto take = [&] {
-                for (; timeline.IsNextKnown(); ++taken) {
-                    const std::optional<int64_t> offset = timeline.TakeNext();
+                for (; timeline.PrepareNext(); ++taken) {
+                    const std::optional<int64_t> offset = timeline.TakeNextOffset();
                     ASSERT_TRUE(offset) << taken;
                     EXPECT_EQ(timestamps[size_t(taken)] + *offset, taken * kStep) << taken;
                 }
@@ -144,9 +144,9 @@ TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
         if (name == kHole) timeline.PassHole(toTicks(-4000), toTicks(4002));
         size_t taken = 0;
         const auto take = [&] {
-            for (; timeline.IsNextKnown(); ++taken) {
+            for (; timeline.PrepareNext(); ++taken) {
                 const Stamped& unit = units[taken];
-                const std::optional<int64_t> offset = timeline.TakeNext();
+                const std::optional<int64_t> offset = timeline.TakeNextOffset();
                 const auto time = offset ? std::optional(toTicks(unit.timestamp) + *offset) : std::nullopt;
                 EXPECT_EQ(time, unit.time ? std::optional(toTicks(*unit.time)) : std::nullopt)
                     << unit.timestamp;

@@ -30,8 +30,8 @@ void AVTimeStampSplicer::Add(const AVFeedPacket& packet) {
 
 bool AVTimeStampSplicer::SpliceNext(AVFeedPacket& packet) {
     if (packet.pts <= 0) return true;
-    if (!timeline_.IsNextKnown()) return false;
-    const std::optional<int64_t> offset = timeline_.TakeNext();
+    if (!timeline_.PrepareNext()) return false;
+    const std::optional<int64_t> offset = timeline_.TakeNextOffset();
     const int64_t timestamp = packet.dts > 0 ? packet.dts : packet.pts;
     const int64_t time = timestamp + offset.value_or(0) + GetTimestampStep(timestamp, packet.pts);
     packet.pts = offset ? std::max<int64_t>(time, 1) : 0;
