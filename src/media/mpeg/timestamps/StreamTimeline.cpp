@@ -46,9 +46,9 @@ bool StreamTimeline::PrepareNext() {
     const Unit& next = units_.front();
     const bool isInStretch = next.clock.breaks <= knownBreaks_;
     if (isInStretch && (next.timestamp == 0 || next.kind == Unit::Kind::kSubtitles ||
-                        GoesOn(next, FindStream(next.streamID))))
+                        GoesOn(next, FindStream(next.streamID), kMoment)))
         return true;
-    // The clock is told some packets behind the place where it has jumped.
+    // The clock is told some packets behind the place where it has jumped, if only by a little.
     const Unit* firstBehind = nullptr;
     for (const Unit& unit : units_)
         if (unit.clock.breaks > knownBreaks_ &&
@@ -86,11 +86,12 @@ const StreamTimeline::Stream* StreamTimeline::FindStream(int32_t streamID) const
     return stream != streams_.end() ? &stream->second : nullptr;
 }
 
-bool StreamTimeline::GoesOn(const Unit& unit, const Stream* stream) const {
+bool StreamTimeline::GoesOn(const Unit& unit, const Stream* stream, int64_t longestGap) const {
     if (!stream) return FitsClock(unit);
     const auto end = int64_t(stream->end);
     const int64_t lateness = Unwrap(unit.timestamp + FindOffset(unit.clock), end) - end;
-    return lateness >= (stream->isOrdered ? -kRounding : -kTicksPerSecond) && lateness <= kTicksPerSecond;
+    if (!stream->isOrdered) return std::abs(lateness) <= kTicksPerSecond;
+    return lateness >= -kRounding && lateness <= longestGap;
 }
 
 /// The next timestamp of its stream that is due; else the next one.

@@ -94,7 +94,7 @@ private:
     bool HasWaitedEnough(const ClockReading& clock) const;
     static bool FitsClock(const Unit& unit);
     const Stream* FindStream(int32_t streamID) const;
-    bool GoesOn(const Unit& unit, const Stream* stream) const;
+    bool GoesOn(const Unit& unit, const Stream* stream, int64_t longestGap = kTicksPerSecond) const;
     const Unit* FindFollower(size_t place, size_t endPlace) const;
     int64_t GetLongestStep(const Unit& unit) const;
     bool IsFalse(size_t place, const Stream* stream, size_t endPlace) const;
