@@ -19,7 +19,8 @@ function(kavel_helper target source name)
   add_executable(${target} src/Lib/AV/codecs/programs/${source})
   target_include_directories(${target} PRIVATE src)
   target_link_options(${target} PRIVATE -Wl,--as-needed)
-  target_link_libraries(${target} PRIVATE
+  # The standard library comes first: mold would else take objects for what Qt needs of it, and all behind them.
+  target_link_libraries(${target} PRIVATE stdc++
     kavel-helper-parts Threads::Threads Qt6::Core PkgConfig::SYSTEM ${CMAKE_DL_LIBS})
   set_target_properties(${target} PROPERTIES OUTPUT_NAME "${name}" RUNTIME_OUTPUT_DIRECTORY "${KAVEL_CODEC_RESOURCES}")
   add_dependencies(kavel-codecs ${target})

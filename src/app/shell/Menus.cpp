@@ -6,6 +6,7 @@
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
 #include "platform/ui/Menu.h"
+#include "preview/MainLayout.h"
 #include "preview/OpenPlayerWindow.h"
 
 #include <algorithm>
