@@ -213,8 +213,9 @@ bool StreamTimeline::Join(ClockReading clock) {
     const Starts starts = FindStarts(clock);
     const int64_t same = stretches_.back().offset;
     const int64_t offset = ChooseOffset(starts);
-    const bool areAllHere =
-        std::ranges::all_of(streams_, [&](const auto& stream) { return starts.contains(stream.first); });
+    const bool areAllHere = !starts.empty() && std::ranges::all_of(streams_, [&](const auto& stream) {
+        return starts.contains(stream.first);
+    });
     if (!areAllHere && !HasWaitedEnough(clock)) return false;
     for (size_t i = 0; i < units_.size(); ++i) {
         Unit& unit = units_[i];

@@ -106,6 +106,8 @@ TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
           {'s', 5001.8, 5001, 1, 2.8},
           {'p', 5003, 5002, 1, 4},
           {'s', 5002.8, 5002, 1, 3.8}}},
+        {"a break before the first timestamp",
+         {{'p', 0, 100, 0, 0}, {'p', 5001, 5000, 1, 0}, {'p', 5002, 5001, 1, 1}, {'p', 5003, 5002, 1, 2}}},
         {"two breaks, and a picture that is whole late",
          {{'p', 101, 100, 0, 0},
           {'s', 100.5, 100, 0, -0.5},
