@@ -5,6 +5,8 @@
 #include "media/bitstream/StartCodes.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 H264Numbers::H264Numbers(std::span<const uint8_t> description) {
     constexpr size_t kLengthSize = 4;
@@ -29,7 +31,7 @@ bool H264Numbers::ParseUpToSlice(std::span<const uint8_t> picture) {
 }
 
 /// Of a key picture behind others. Where only the clock has jumped, all pictures are there: the order has no
-/// room for others.
+/// room for others, neither before the latest one nor behind it.
 bool H264Numbers::GoesOn(bool followsGap) {
     constexpr int32_t kMostBetween = 16;  // eight frames
     const int32_t step = info_.pictureOrderCount - last_->latestOrder;
@@ -39,7 +41,15 @@ bool H264Numbers::GoesOn(bool followsGap) {
     const bool isNext = sps.gaps_in_frame_num_value_allowed_flag ||
                         info_.slice.frame_num == (last_->frame_num + 1) % MaxFrameNum;
     countsThroughKeys_ |= isNext;
-    return followsGap ? isNext && step <= kMostBetween : isNext || !countsThroughKeys_;
+    return followsGap ? isNext && step <= kMostBetween && room_ == 0 : isNext || !countsThroughKeys_;
+}
+
+/// Some encoders count frames, others their fields.
+void H264Numbers::FollowOrder(int32_t order) {
+    const int32_t step = std::abs(order - std::exchange(lastOrder_, order));
+    if (step > 0) leastStep_ = std::min(leastStep_, step);
+    const int32_t ahead = last_ ? order - last_->latestOrder : leastStep_;
+    room_ = std::max((ahead > 0 ? ahead : room_) - leastStep_, 0);
 }
 
 H264Numbers::Place H264Numbers::Add(const platform::Packet& picture, bool beginsAnew) {
@@ -52,11 +62,13 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture, bool begins
     const int32_t order = info_.pictureOrderCount;
     if (slice.IsIDR() || slice.clearsReferences) last_.reset();
     if (slice.slice_type == kB && order < pieceStart_) return Place::kRefersToOtherPiece;
-    if (!slice.IsReference() || info_.isSecondField) return Place::kGoesOn;
+    if (info_.isSecondField) return Place::kGoesOn;
+    if (!slice.IsReference()) return FollowOrder(order), Place::kGoesOn;
 
     // Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
     const bool canBegin = picture.key && slice.slice_type == kI && !IsRefreshedGradually();
     const bool beginsPiece = canBegin && (beginsAnew || (last_ && !GoesOn(picture.followsGap)));
+    FollowOrder(order);
     pieceStart_ = beginsPiece ? order : INT32_MIN;
     const int32_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;
     last_ = {slice.clearsReferences ? 0 : slice.frame_num, latest};
