@@ -33,8 +33,8 @@ bool H264Numbers::ParseUpToSlice(std::span<const uint8_t> picture) {
 /// Of a key picture behind others. Where only the clock has jumped, all pictures are there: the order has no
 /// room for others, neither before the latest one nor behind it.
 bool H264Numbers::GoesOn(bool followsGap) {
-    constexpr int32_t kMostBetween = 16;  // eight frames
-    const int32_t step = info_.pictureOrderCount - last_->latestOrder;
+    constexpr int64_t kMostBetween = 16;  // eight frames
+    const int64_t step = info_.pictureOrderCount - last_->latestOrder;
     if (step <= 0) return false;
     const H264SequenceParameterSet& sps = info_.sps;
     const uint32_t MaxFrameNum = 16u << sps.log2_max_frame_num_minus4;
@@ -45,11 +45,11 @@ bool H264Numbers::GoesOn(bool followsGap) {
 }
 
 /// Some encoders count frames, others their fields.
-void H264Numbers::FollowOrder(int32_t order) {
-    const int32_t step = std::abs(order - std::exchange(lastOrder_, order));
+void H264Numbers::FollowOrder(int64_t order) {
+    const int64_t step = std::abs(order - std::exchange(lastOrder_, order));
     if (step > 0) leastStep_ = std::min(leastStep_, step);
-    const int32_t ahead = last_ ? order - last_->latestOrder : leastStep_;
-    room_ = std::max((ahead > 0 ? ahead : room_) - leastStep_, 0);
+    const int64_t ahead = last_ ? order - last_->latestOrder : leastStep_;
+    room_ = std::max<int64_t>((ahead > 0 ? ahead : room_) - leastStep_, 0);
 }
 
 H264Numbers::Place H264Numbers::Add(const platform::Packet& picture, bool beginsAnew) {
@@ -59,7 +59,7 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture, bool begins
         return Place::kGoesOn;
     }
     const H264SliceHeader& slice = info_.slice;
-    const int32_t order = info_.pictureOrderCount;
+    const int64_t order = info_.pictureOrderCount;
     if (slice.IsIDR() || slice.clearsReferences) last_.reset();
     if (slice.slice_type == kB && order < pieceStart_) return Place::kRefersToOtherPiece;
     if (info_.isSecondField) return Place::kGoesOn;
@@ -69,8 +69,8 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture, bool begins
     const bool canBegin = picture.key && slice.slice_type == kI && !IsRefreshedGradually();
     const bool beginsPiece = canBegin && (beginsAnew || (last_ && !GoesOn(picture.followsGap)));
     FollowOrder(order);
-    pieceStart_ = beginsPiece ? order : INT32_MIN;
-    const int32_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;
+    pieceStart_ = beginsPiece ? order : INT64_MIN;
+    const int64_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;
     last_ = {slice.clearsReferences ? 0 : slice.frame_num, latest};
     return beginsPiece ? Place::kBeginsPiece : Place::kGoesOn;
 }

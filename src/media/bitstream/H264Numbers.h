@@ -29,17 +29,17 @@ public:
 private:
     bool ParseUpToSlice(std::span<const uint8_t> picture);
     bool GoesOn(bool followsGap);
-    void FollowOrder(int32_t order);
+    void FollowOrder(int64_t order);
 
     H264StreamInfo info_;
     size_t lengthSize_ = 0;
     struct Reference {
         uint32_t frame_num;
-        int32_t latestOrder;  // up to this picture
+        int64_t latestOrder;  // up to this picture
     };
     std::optional<Reference> last_;
-    int32_t lastOrder_ = 0, leastStep_ = INT32_MAX;
-    int32_t room_ = 0;                // in the order, for missing pictures right before the latest one
+    int64_t lastOrder_ = 0, leastStep_ = INT64_MAX;
+    int64_t room_ = 0;                // in the order, for missing pictures right before the latest one
     bool countsThroughKeys_ = false;  // some encoders count anew from each key picture on
-    int32_t pieceStart_ = INT32_MIN;  // the order of its key picture, up to the next reference behind that
+    int64_t pieceStart_ = INT64_MIN;  // the order of its key picture, up to the next reference behind that
 };

@@ -6,15 +6,14 @@
 namespace {
 
 struct Picture {
-    /// K a key picture, k one that isn't IDR, j such a one behind a jump, P, p that ends a recording, or b
-    /// that no other one needs.
+    /// K a key picture, k one that isn't IDR, j such a one behind a jump, r one that begins another
+    /// recording, P, or b that no other one needs.
     char type;
     uint32_t frame_num, pic_order_cnt_lsb;
 };
 
 /// G goes on, N begins a new piece, R refers to another one.
-std::string FindPlaces(const std::vector<Picture>& pictures) {
-    H264SequenceParameterSet sps;
+std::string FindPlaces(const std::vector<Picture>& pictures, H264SequenceParameterSet sps = {}) {
     sps.profile_idc = 77;
     sps.frame_mbs_only_flag = true;
     sps.log2_max_pic_order_cnt_lsb_minus4 = 4;
@@ -65,4 +64,13 @@ TEST(H264Numbers, TellWherePiecesWereJoined) {
          "GGGGGGG"},
     };
     for (const auto& [what, pictures, places] : kFilms) EXPECT_EQ(FindPlaces(pictures), places) << what;
+}
+
+TEST(H264Numbers, OrdersMayLieAsFarApartAsTheirBitsAllow) {
+    H264SequenceParameterSet sps;
+    sps.pic_order_cnt_type = 1;
+    sps.delta_pic_order_always_zero_flag = true;
+    sps.offset_for_ref_frame = {INT32_MAX};
+    sps.offset_for_non_ref_pic = -INT32_MAX;
+    EXPECT_EQ(FindPlaces({{'K', 0, 0}, {'P', 1, 0}, {'b', 2, 0}, {'P', 2, 0}, {'b', 3, 0}}, sps), "GGGGG");
 }
