@@ -120,6 +120,10 @@ public:
         while (isAsleep && !RunCommand(playing).empty()) usleep(10'000);
         RunCommand(control + " suspend-sink t " + (isAsleep ? "1" : "0"));
     }
+    /// Also one that is paused.
+    bool HasStream() const {
+        return !RunCommand("pactl -s unix:" + folder_ / "p" + " list short sink-inputs").empty();
+    }
     /// It takes no sample and answers no call until it goes on.
     void SetHanging(bool isHanging) const { kill(server_.id, isHanging ? SIGSTOP : SIGCONT); }
 

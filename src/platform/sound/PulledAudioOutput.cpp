@@ -111,7 +111,7 @@ private:
             for (int idleBlocks = 0; isAwake_ && idleBlocks < kBlocksAfterStop && !isEnding_;)
                 idleBlocks = PlayBlock() ? 0 : idleBlocks + 1;
             isAwake_ = hasDevice = false;
-            device_.Rest();
+            NeedsDevice() ? device_.Rest() : device_.Close();
         }
     }
 
@@ -123,8 +123,8 @@ private:
 
     bool NeedsDevice() const { return isAudible && volume > 0; }
 
-    /// The first time after a start always: where closing was late, one may still be open, and asleep.
-    /// True when the device was found and is ready for its first samples.
+    /// True when the device is ready for its first samples; else looks for it now and then. Where closing was
+    /// late, one may be open after a start, and asleep: then it is looked for, too.
     bool FindDevice() {
         if (device_.IsBusy()) return false;
         const bool isReady = device_.IsReady(), isOpen = nextOpening_ > 0 && device_.IsOpen();

@@ -10,8 +10,7 @@ namespace platform {
 
 /// Goes on asking at the normal speed while there is no device, and takes the device when it comes back.
 /// Starts, stops and gaps are smoothed, so they don't click, and what is too loud is turned down as the
-/// conversion does it. Any thread may call; no call waits for the
-/// device.
+/// conversion does it. Any thread may call; no call waits for the device.
 class PulledAudioOutput {
 public:
     /// Fills the front of `samples` (interleaved, about 20 ms) and answers how many it has filled; the rest

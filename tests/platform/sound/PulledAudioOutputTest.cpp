@@ -210,6 +210,23 @@ TEST(PulledAudioOutput, BeginsAtOnceWithoutACard) {
     });
 }
 
+TEST(PulledAudioOutput, TakesNoDeviceForNothing) {
+    SoundServer server;
+    for (const bool isAudible : {false, true}) {
+        PulledAudioOutput output([](std::span<float> samples, int64_t) { return samples.size(); },
+                                 platform::kDefaultAudioDevice, isAudible);
+        output.SetVolume(isAudible ? 0 : 1);
+        output.Start();
+        Sleep(0.1);
+        output.Stop();
+        Sleep(0.5);  // it plays some silence first
+        for (const auto end = std::chrono::steady_clock::now() + kPatience;
+             server.HasStream() && std::chrono::steady_clock::now() < end;)
+            Sleep(0.02);
+        EXPECT_FALSE(server.HasStream()) << isAudible;
+    }
+}
+
 TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
     ExpectOneGoodAttempt([]() -> std::string {
         constexpr float kFirst = 0.5f, kLater = 0.25f;
