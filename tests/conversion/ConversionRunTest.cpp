@@ -728,7 +728,8 @@ TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
 
     // Asked for by its name, a clip is just that.
     rows.clear();
-    ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(bdmv + "STREAM/00002.m2ts")}, rows), noErr);
+    std::filesystem::rename(bdmv + "STREAM", bdmv + "stream");
+    ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(bdmv + "stream/00002.m2ts")}, rows), noErr);
     EXPECT_EQ(rows[0]->GetCount(), 1);
     EXPECT_EQ(ChooseOutputFolder(*rows[0]->GetAsset(0), {kBesideSource, {}}).folder,
               TFSSpec(folder / "Disc"));

@@ -77,11 +77,9 @@ bool IsDiscTitle(const TFSSpec& source) {
 /// what isn't a disc's title.
 TFSSpec GetDisc(const TFSSpec& source) {
     if (!IsDiscTitle(source)) return {};
-    const bool isBluRay = IsBluRayClip(source);
     const TCFString name = source.GetName();
-    if (!isBluRay && DVDTitleSetFromVOBName(name) == 0 && HDDVDTitleSetFromEVOName(name) == 0) return source;
-    const TFSSpec folder = source.GetParentFSRef();
-    return GetDiscFolder(isBluRay ? folder.GetParentFSRef() : folder);
+    const bool isOfSet = DVDTitleSetFromVOBName(name) > 0 || HDDVDTitleSetFromEVOName(name) > 0;
+    return isOfSet || IsBluRayClip(source) ? GetDiscFolder(source.GetParentFSRef()) : source;
 }
 
 /// True when the disc's tables call the title a film, or name more of it than is there.

@@ -105,11 +105,12 @@ TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool wit
 }
 
 TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
-    TFSSpec parent, above;
-    if (!source.Exists() || !source.TryGetParentFSRef(parent) || !parent.TryGetParentFSRef(above)) return {};
+    TFSSpec folder;
+    if (!source.Exists() || !source.TryGetParentFSRef(folder)) return {};
+    const TFSSpec disc = GetDiscFolder(folder);
     const TCFString name = source.GetName();
     const int32_t titleSet = std::max(DVDTitleSetFromVOBName(name), HDDVDTitleSetFromEVOName(name));
-    if (titleSet > 0) return NumberedDiscName(GetDiscFolder(parent), titleSet);
+    if (titleSet > 0) return NumberedDiscName(disc, titleSet);
 
     // The clips of cards and Blu-ray discs are called 00000.MTS and so on.
     const TCFString digits = name.SubString(0, 5);
@@ -117,10 +118,7 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
     const int32_t clip = digits.ToLong(10, &isNumber) + 1;
     const bool isClip =
         name.EndsWithNoCase(".ts") || name.EndsWithNoCase(".m2ts") || name.EndsWithNoCase(".mts");
-    const TFSSpec disc = GetDiscFolder(above);
-    if (UpperCase(parent.GetNameBytes()) != "STREAM" || disc == above || !isClip || !isNumber ||
-        digits.GetLength() < 5)
-        return {};
+    if (disc == folder || !isClip || !isNumber || digits.GetLength() < 5) return {};
     if (!fromCameraVolume && disc.GetName() != "AVCHD") return NumberedDiscName(disc, clip);
     return TCFString::Format(GetText(texts::kClipName), clip, TCFString(source.GetModificationDate(), 2, 2));
 }

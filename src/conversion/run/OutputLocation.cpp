@@ -19,10 +19,7 @@ TFSSpec FolderBesideSource(const KavelAsset& item) {
     if (IsOnCameraVolume(item.GetSourceSpec()) || !item.GetSourceSpec().TryGetParentFSRef(folder))
         return GetMoviesFolder();
     if (item.GetSourceSpec().GetDiscImage().TryGetParentFSRef(folder)) return folder;
-    if (!folder.TryGetParentFSRef(above)) return folder;
-    if (item.IsRecording()) return above;
-    const bool holdsClips = folder.GetName() == "STREAM" && GetDiscFolder(above) != above;
-    return GetDiscFolder(holdsClips ? above : folder);
+    return item.IsRecording() && folder.TryGetParentFSRef(above) ? above : GetDiscFolder(folder);
 }
 
 TFSSpec ChooseFolder(const KavelAsset& item, const OutputPreferences& preferences) {

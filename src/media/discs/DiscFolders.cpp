@@ -263,9 +263,10 @@ std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc) {
 
 TFSSpec GetDiscFolder(const TFSSpec& folder) {
     const std::string name = UpperCase(folder.GetNameBytes());
-    const bool isStructure = name == "VIDEO_TS" || name == "HVDVD_TS" || name == "BDMV";
-    TFSSpec disc;
-    return isStructure && folder.TryGetParentFSRef(disc) ? disc : folder;
+    TFSSpec above;
+    if (!folder.TryGetParentFSRef(above)) return folder;
+    if (name == "STREAM" && UpperCase(above.GetNameBytes()) == "BDMV") return GetDiscFolder(above);
+    return name == "VIDEO_TS" || name == "HVDVD_TS" || name == "BDMV" ? above : folder;
 }
 
 bool IsBluRayClip(const TFSSpec& clip) {

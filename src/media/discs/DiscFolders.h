@@ -10,8 +10,8 @@
 /// a Blu-ray disc's films it's the first file. Empty for anything else.
 std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& disc);
 
-/// What a person knows a disc by: the folder that holds its "VIDEO_TS", "HVDVD_TS" or "BDMV". Any other
-/// folder stays: titles may have been copied without that.
+/// What a person knows a disc by, given the folder of its titles: the one that holds "VIDEO_TS", "HVDVD_TS"
+/// or "BDMV". Any other folder stays: titles may have been copied without those.
 TFSSpec GetDiscFolder(const TFSSpec& folder);
 
 /// The file is a clip of a Blu-ray disc. Cameras' cards are laid out in the same way, and aren't meant.
