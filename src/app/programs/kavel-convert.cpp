@@ -369,10 +369,9 @@ class Terminal : public ConversionRunClient {
 public:
     explicit Terminal(const SourceAdder::Rows& rows) : rows_(rows) {}
 
-    /// Of all runs.
-    ExitStatus GetStatus() const {
-        return hasFailed_ ? kSomethingFailed : arePartsMissing_ ? kPartsAreMissing : kAllConverted;
-    }
+    // In any run.
+    bool HasFailed() const { return hasFailed_; }
+    bool ArePartsMissing() const { return arePartsMissing_; }
     void ShowWaitForDisk(bool isWaiting) {
         if (isWaiting)
             ShowLine(GetText(texts::kWaitingForDisk), {});
@@ -466,26 +465,21 @@ bool ApplyOptions(const Options& options, int32_t preset, SourceAdder::Rows& row
     return count == 0 && !lacksTracks;
 }
 
-int Main(const Options& options) {
-    if (options.encoder) SetEncoderChoice(options.encoder);
-    if (options.help) return PrintHelp(), kAllConverted;
-    if (options.version) return std::printf("Kavel %s\n", GetBundleVersionCString()), kAllConverted;
-    if (options.listPresets) return ListPresets(), kAllConverted;
-    // Without a preset not the window's last one: that may send the results to a server.
-    const int32_t preset = options.preset.IsEmpty() ? GetDefaultPreset().code : FindPreset(options.preset);
-
-    IgnorePreferredStreams();
-
-    av::RegisterMPEGAudioDecoderComponent();
-    av::RegisterAC3DecoderComponent();
-
+/// Without those that aren't there. Of one that can't be read the adder tells why.
+std::vector<TFSSpec> FindFiles(const Options& options) {
     std::vector<TFSSpec> files;
     for (const std::string& path : options.files) {
         if (const TFSSpec file = Locate(path); file.GetStatus() == kErrNotFound)
             Print(stderr, GetText(texts::kNoSuchFile, Shown(path)));
         else
-            files.push_back(file);  // even if it can't be read: the adder tells why
+            files.push_back(file);
     }
+    return files;
+}
+
+/// Or shows what they hold.
+ExitStatus ConvertFiles(const Options& options, int32_t preset) {
+    std::vector<TFSSpec> files = FindFiles(options);
     SourceAdder::Rows rows;
     Terminal terminal(rows);
     ConversionRun run(rows, terminal);
@@ -504,7 +498,7 @@ int Main(const Options& options) {
         files = isLastTurn ? std::vector<TFSSpec>() : adder.TakeSilentSources();
         for (const SourceNotAdded& entry : adder.GetNotAdded()) {
             PrintAbout(entry.source, Describe(entry));
-            lacksSound |= options.Converts() && entry.reason == SourceNotAdded::kUndecodableAudio;
+            lacksSound |= entry.reason == SourceNotAdded::kUndecodableAudio;
         }
         all &= GetAddingStatus(adder.GetNotAdded()) == noErr;
         all &= ApplyOptions(options, preset, rows);
@@ -524,8 +518,25 @@ int Main(const Options& options) {
         }
         if (files.empty()) break;
     }
-    if (!all) return kSomethingFailed;
-    return terminal.GetStatus() == kAllConverted && lacksSound ? kPartsAreMissing : terminal.GetStatus();
+    if (!all || terminal.HasFailed()) return kSomethingFailed;
+    const bool arePartsMissing = terminal.ArePartsMissing() || (lacksSound && options.Converts());
+    return arePartsMissing ? kPartsAreMissing : kAllConverted;
+}
+
+int Main(const Options& options) {
+    if (options.encoder) SetEncoderChoice(options.encoder);
+    if (options.help) return PrintHelp(), kAllConverted;
+    if (options.version) return std::printf("Kavel %s\n", GetBundleVersionCString()), kAllConverted;
+    if (options.listPresets) return ListPresets(), kAllConverted;
+    // Without a preset not the window's last one: that may send the results to a server.
+    const int32_t preset = options.preset.IsEmpty() ? GetDefaultPreset().code : FindPreset(options.preset);
+
+    IgnorePreferredStreams();
+
+    av::RegisterMPEGAudioDecoderComponent();
+    av::RegisterAC3DecoderComponent();
+
+    return ConvertFiles(options, preset);
 }
 
 }  // namespace
