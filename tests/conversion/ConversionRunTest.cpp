@@ -444,6 +444,14 @@ TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAloneUnlessItComes
     }
 }
 
+TEST_F(ConversionRunTest, AFilmWhoseDiskSaysThatItHasGoneComesLast) {
+    results = {noErr, kErrNoSuchVolume};
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_THAT(client.outputs, ElementsAre("a.mp4", "c.mp4", "b.mp4"));
+    EXPECT_THAT(client.messages, testing::IsEmpty());
+}
+
 TEST_F(ConversionRunTest, AFilmGetsAsMuchTimeForItsDiskAsItsWorkWouldTakeAgain) {
     std::optional<StalledDisk> disk;
     std::atomic<double> work = 0;

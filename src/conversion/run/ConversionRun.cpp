@@ -357,7 +357,7 @@ void ConversionRun::WaitForDisks() {
     const bool isSourceSilent = sourceLook_->HasMetSilence(), isOutputSilent = outputLook_->HasMetSilence();
     if (isSourceSilent || (isOutputSilent && folder.IsValid())) {
         state_ = State::kBetweenJobs;
-        MeetSilence(first, isSourceSilent ? std::string() : folder.GetPOSIXPath());
+        ReportSilence(first, isSourceSilent ? std::string() : folder.GetPOSIXPath());
     } else if (sourceLook_->IsDone() && (outputLook_->IsDone() || isOutputSilent)) {
         state_ = State::kBetweenJobs;
         if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); }))
@@ -373,10 +373,8 @@ bool ConversionRun::TellOfDisk(const platform::FileCalls::Held& held, double usu
     return true;
 }
 
-/// Of the film's disk, or of that with the folder for its result. The film is tried again when all others
-/// have had their turn.
-void ConversionRun::MeetSilence(const KavelAsset& item, const std::string& folder) {
-    if (DoOthersWait() && !cancelRequested_) return silentRows_.push_back(firstJobRow_);
+/// Of the film's disk, or of that with the folder for its result.
+void ConversionRun::ReportSilence(const KavelAsset& item, const std::string& folder) {
     ConversionErrorText text = DescribeConversionError(kErrNoSuchVolume, item.GetDisplayName());
     if (!folder.empty()) text.explanation = GetText(texts::kFolderSilent, TCFString::FromDamagedUTF8(folder));
     ReportFailure(item, kErrNoSuchVolume, text);
@@ -406,8 +404,8 @@ void ConversionRun::PrepareJob() {
     const KavelAsset& first = *jobItems_[0].item;
     const TCFString folder = first.GetOutputSpec().GetPath(),
                     message = GetText(texts::kNotConverted, first.GetDisplayName());
-    if (const OSStatus status = first.GetOutputSpec().GetStatus(); status == kErrNoSuchVolume)
-        return ReportFailure(first, status, {message, GetText(texts::kFolderSilent, folder)});
+    if (first.GetOutputSpec().GetStatus() == kErrNoSuchVolume)
+        return ReportSilence(first, first.GetOutputSpec().GetPOSIXPath());
     if (first.IsOutputFolderGone())
         return ReportFailure(first, kErrNotFound, {message, GetText(texts::kNoSuchFolder, folder)});
     if (first.IsOutputFolderLocked())
@@ -421,7 +419,7 @@ void ConversionRun::PrepareJob() {
     StartJob(chosen.replaces);
 }
 
-/// Rows come and go while the run goes on. Those that wait are in danger only when something is replaced.
+/// Rows may be added while the run goes on. Those that wait are in danger only when something is replaced.
 void ConversionRun::KeepSources() {
     const bool keepsAll = jobItems_[0].item->ShouldReplaceOutput();
     for (size_t row = keepsAll ? 0 : firstJobRow_; row < (keepsAll ? rows_.size() : endJobRow_); ++row)
@@ -599,8 +597,8 @@ void ConversionRun::LeaveJob(const std::string& heldPath) {
     const bool isInFolder = held == jobItems_.end() && heldPath.starts_with(folder);
     EndJob(kErrNoSuchVolume);
     if (!cancelRequested_ || keepPartialOutput_)
-        MeetSilence(held == jobItems_.end() ? *jobItems_[0].item : *held->item,
-                    isInFolder ? folder : std::string());
+        ReportSilence(held == jobItems_.end() ? *jobItems_[0].item : *held->item,
+                      isInFolder ? folder : std::string());
     if (cancelRequested_) EndRun();
 }
 
@@ -653,7 +651,10 @@ void ConversionRun::ReportFailure(OSStatus status) {
     ReportFailure(item, status, DescribeFailure(item, status));
 }
 
+/// A film whose disk is silent, or says that it has gone, is tried again when all others have had their turn.
 void ConversionRun::ReportFailure(const KavelAsset& item, OSStatus status, const ConversionErrorText& text) {
+    if (status == kErrNoSuchVolume && DoOthersWait() && !cancelRequested_)
+        return silentRows_.push_back(firstJobRow_);
     if (firstFailure_ == noErr) firstFailure_ = status;
     client_.Report({ConversionReport::kNotConverted, item.GetSourceSpec(), text});
 }

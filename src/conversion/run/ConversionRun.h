@@ -98,7 +98,8 @@ private:
     std::unique_ptr<BackgroundTask<bool>> look_;
 };
 
-/// Main thread. The rows stay as they are while it runs. The client may run a loop inside any call.
+/// Main thread. While it runs rows may be added behind the others, and none goes. The client may run a loop
+/// inside any call.
 class ConversionRun : private LPeriodical {
 public:
     using Rows = std::vector<std::unique_ptr<KavelAssetGroup>>;
@@ -152,7 +153,7 @@ private:
     void WaitForDisks();
     bool DoOthersWait() const { return nextRow_ < rows_.size(); }
     bool TellOfDisk(const platform::FileCalls::Held& held, double usualSeconds = 0.5);
-    void MeetSilence(const KavelAsset& item, const std::string& folder);
+    void ReportSilence(const KavelAsset& item, const std::string& folder);
     void PrepareJob();
     JobItems ListItems(size_t firstRow, size_t endRow) const;
     void KeepSources();
@@ -185,7 +186,7 @@ private:
     ConversionWorld world_;
     State state_ = State::kIdle;
     size_t nextRow_ = 0;                      // behind those that have had their turn
-    std::vector<size_t> silentRows_;          // whose disk didn't answer then
+    std::vector<size_t> silentRows_;          // whose disk was away then
     size_t firstJobRow_ = 0, endJobRow_ = 0;  // of the current job
     JobItems jobItems_;
     /// Whether the disks of the job's sources and results have answered.
