@@ -183,7 +183,7 @@ static std::shared_ptr<platform::FileMemory> MakeFileMemory(const TFSSpec& sourc
 }
 
 template <class Work>
-auto SourceAdder::RunOnDisk(Work work) {
+auto SourceAdder::RunOnDisk(Work work, double patience) {
     const auto calls = std::make_shared<platform::FileCalls>();
     const platform::FileMemory::Scope others(nullptr);  // whose events come in meanwhile
     return RunInBackground(
@@ -193,14 +193,14 @@ auto SourceAdder::RunOnDisk(Work work) {
             const platform::ReadCancellation cancellation(*isCancelled);
             return work();
         },
-        [&] { WatchDisk(*calls); });
+        [&] { WatchDisk(*calls, patience); });
 }
 
 /// For every wait, also since a key that asks to cancel is forgotten before a slow source is through.
-void SourceAdder::WatchDisk(platform::FileCalls& calls) {
+void SourceAdder::WatchDisk(platform::FileCalls& calls, double patience) {
     constexpr double kUsual = 1, kPatienceAfterCancelling = 1;
     const double held = calls.GetLongest().seconds;
-    const bool isGivenUp = held > (IsCancelled() ? kPatienceAfterCancelling : diskPatience);
+    const bool isGivenUp = held > (IsCancelled() ? kPatienceAfterCancelling : patience);
     const bool isWaiting = held > kUsual && !isGivenUp;
     if (std::exchange(isWaitingForDisk_, isWaiting) || isWaiting) waitingForDisk(isWaiting);
     if (!isGivenUp) return;
@@ -237,14 +237,12 @@ std::set<std::string> SourceAdder::FindSilentDisks(const std::vector<TFSSpec>& l
         }
         return silent;
     };
+    constexpr double kUntilItEnds = std::numeric_limits<double>::infinity();
     std::set<std::string> silent;
-    // That work ends by itself.
-    const double patience = std::exchange(diskPatience, std::numeric_limits<double>::infinity());
     try {
-        silent = RunOnDisk(findSilent);
+        silent = RunOnDisk(findSilent, kUntilItEnds);
     } catch (const LException&) {  // cancelled
     }
-    diskPatience = patience;
     if (std::exchange(isWaitingForDisk_, false)) waitingForDisk(false);
     return silent;
 }

@@ -49,10 +49,14 @@ private:
 
     bool IsCancelled();
     /// Runs work on files, which owns all that it uses, and serves the main loop. A thread that a dead disk
-    /// holds is left behind, and kErrNoSuchVolume thrown.
+    /// holds for longer than that is left behind, and kErrNoSuchVolume thrown.
     template <class Work>
-    auto RunOnDisk(Work work);
-    void WatchDisk(platform::FileCalls& calls);
+    auto RunOnDisk(Work work, double patience);
+    template <class Work>
+    auto RunOnDisk(Work work) {
+        return RunOnDisk(std::move(work), diskPatience);
+    }
+    void WatchDisk(platform::FileCalls& calls, double patience);
     /// Of the locations, and inside them.
     std::set<std::string> FindSilentDisks(const std::vector<TFSSpec>& locations);
     OSStatus AnalyzeOnItsThread(std::unique_ptr<KavelAsset>& item, const TFSSpec& source,
@@ -73,7 +77,8 @@ private:
     bool isWaitingForDisk_ = false, hasMetSilence_ = false;
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
-    std::vector<TFSSpec> found_;  // in folders and discs, on silent disks; whoever adds them again names them
+    /// On silent disks, in folders and discs: when they are added again, nobody has asked for them by name.
+    std::vector<TFSSpec> found_;
     std::vector<SourceNotAdded> notAdded_, unreachable_;
     std::set<std::string> silentDisks_;
     struct {
