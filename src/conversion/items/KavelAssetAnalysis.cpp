@@ -1,4 +1,5 @@
 // How an item finds out what its source is and what is in it.
+#include "conversion/items/ItemNames.h"
 #include "conversion/items/KavelAsset.h"
 #include "conversion/items/ParentalControls.h"
 #include "conversion/items/SourceDescriptions.h"
@@ -53,16 +54,6 @@ bool HasVideoDecoder(const BasicMovieInfo& info) {
 
 bool IsSixteenToNine(const BasicVideoInfo& video) {
     return video.width > 0 && std::abs(double(video.height) / video.width * video.pixelRatio - 0.5625) < 0.02;
-}
-
-/// The title of recordings that are only numbered. Of others the service's name tells more than dates and
-/// numbers, but less than words: empty where the file's name has those.
-/// Of several programs in a file only the services' names tell them apart.
-TCFString NameRecording(const TCFString& service, const TFSSpec& source, size_t programCount) {
-    if (!service.IsEmpty() && programCount > 1) return service;
-    const TCFString title = NameNumberedRecording(source), fileName = source.GetName().WithoutExtension();
-    if (!title.IsEmpty() || service.IsEmpty() || HasLetters(fileName)) return title;
-    return service + " " + fileName;
 }
 
 void AddSubtitleFiles(const TFSSpec& source, BasicMovieInfo& info) {
@@ -297,8 +288,8 @@ void KavelAsset::SettleTracks() {
 void KavelAsset::NameItem(int32_t askedTitleOrProgram) {
     isNamedByContent_ = !displayName_.IsEmpty() || isRecording_;
     if (displayName_.IsEmpty()) {
-        displayName_ = isRecording_ ? ReadRecordingTitles(source_).name
-                                    : MakeSourceDisplayName(source_, fromCameraVolume_);
+        displayName_ =
+            isRecording_ ? ReadRecordingTitles(source_).name : NameAfterDisc(source_, fromCameraVolume_);
     }
     if (askedTitleOrProgram != 0 || (programs_.size() > 1 && !isRecording_)) {
         if (displayName_.IsEmpty()) displayName_ = source_.GetName().WithoutExtension();
