@@ -1,8 +1,11 @@
 #include "core/Status.h"
 
+#include "platform/base/FileCalls.h"
+
 #include <cerrno>
 
 OSStatus StatusFromErrno(int error) {
+    if (platform::IsServerAway(error)) return kErrNoSuchVolume;
     switch (error) {
         case 0:
             return noErr;
@@ -15,9 +18,6 @@ OSStatus StatusFromErrno(int error) {
         case ESTALE:
         case ENOTCONN:      // as disks say whose program has ended,
         case ECONNABORTED:  // or ends now
-        case EHOSTDOWN:     // as servers' disks say
-        case EHOSTUNREACH:
-        case ETIMEDOUT:
             return kErrNoSuchVolume;
         case EACCES:
         case EPERM:

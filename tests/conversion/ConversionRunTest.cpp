@@ -452,6 +452,25 @@ TEST_F(ConversionRunTest, AFilmWhoseDiskSaysThatItHasGoneComesLast) {
     EXPECT_THAT(client.messages, testing::IsEmpty());
 }
 
+TEST_F(ConversionRunTest, AServerThatSaysThatItIsAwayIsWaitedForLikeASilentOne) {
+    const std::string film = folder / "b.mp4";
+    platform::SetOtherDisk(film);
+    awayPlace = film.c_str();
+    world.diskPatience = {0.2, 1e9};
+    client.whileWaiting = [] { awayPlace = nullptr; };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_THAT(client.outputs, ElementsAre("a.mp4", "c.mp4", "b.mp4"));
+    EXPECT_THAT(client.messages, testing::IsEmpty());
+
+    awayPlace = film.c_str();
+    SourceAdder adder;
+    adder.waitingForDisk = [](bool) { awayPlace = nullptr; };
+    SourceAdder::Rows added;
+    EXPECT_EQ(adder.AddFiles(adder.FindReachable({TFSSpec(film)}), added), noErr);
+    platform::SetOtherDisk("");
+}
+
 TEST_F(ConversionRunTest, AFilmGetsAsMuchTimeForItsDiskAsItsWorkWouldTakeAgain) {
     std::optional<StalledDisk> disk;
     std::atomic<double> work = 0;

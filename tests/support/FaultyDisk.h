@@ -1,5 +1,5 @@
-// Disks that stand still or have bad places. A test program that includes this has its own `pread`, `lseek`,
-// `opendir` and `statx`, which stand before the system's.
+// Disks that stand still, have bad places, or whose server is away. A test program that includes this has its
+// own `pread`, `lseek`, `opendir` and `statx`, which stand before the system's.
 #pragma once
 
 #include "platform/base/Threads.h"
@@ -33,6 +33,9 @@ inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length
     badPlace.file = 0, badPlace.position = position, badPlace.length = length;
     badPlace.failures = failures, badPlace.tries = 0;
 }
+
+/// What lies there answers that its server can't be reached.
+inline std::atomic<const char*> awayPlace = nullptr;
 
 /// Whoever reads its files waits until it goes on.
 class StalledDisk {
@@ -127,5 +130,7 @@ extern "C" __attribute__((weak)) DIR* opendir(const char* path) {
 extern "C" __attribute__((weak)) int statx(int folder, const char* path, int flags, unsigned mask,
                                            struct statx* status) {
     StalledDisk::Look(path);
+    if (const char* const away = awayPlace; away && std::string_view(path).starts_with(away))
+        return errno = EHOSTDOWN, -1;
     return int(syscall(SYS_statx, folder, path, flags, mask, status));
 }

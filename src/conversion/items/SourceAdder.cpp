@@ -173,6 +173,11 @@ bool IsOfDisc(const TFSSpec& source) {
 
 }  // namespace
 
+/// Then AddFiles waits for the disk before it goes on.
+static void ThrowIfSilent(OSStatus status) {
+    if (status == kErrNoSuchVolume) ThrowLException(status);
+}
+
 /// For the files of one source. To close them may take another disk as long as to open them.
 static std::shared_ptr<platform::FileMemory> MakeFileMemory(const TFSSpec& source) {
     if (platform::FindOtherDisk(source.GetPOSIXPath()).empty())
@@ -203,9 +208,7 @@ void SourceAdder::WatchDisk(platform::FileCalls& calls, double patience) {
     const bool isGivenUp = held > (IsCancelled() ? kPatienceAfterCancelling : patience);
     const bool isWaiting = held > kUsual && !isGivenUp;
     if (std::exchange(isWaitingForDisk_, isWaiting) || isWaiting) waitingForDisk(isWaiting);
-    if (!isGivenUp) return;
-    hasMetSilence_ = true;
-    ThrowLException(kErrNoSuchVolume);
+    if (isGivenUp) ThrowLException(kErrNoSuchVolume);
 }
 
 std::set<std::string> SourceAdder::FindSilentDisks(const std::vector<TFSSpec>& locations) {
@@ -228,6 +231,7 @@ std::set<std::string> SourceAdder::FindSilentDisks(const std::vector<TFSSpec>& l
                 if (!silent.contains(disk)) continue;
                 const platform::FileCall call(disk);
                 const auto look = [location, memory] {
+                    AwaitServer(location);
                     const platform::FileMemory::Scope scope(memory);
                     TFSSpec folder;
                     if (location.TryGetParentFSRef(folder)) location.Exists();
@@ -321,6 +325,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
             if (status == kErrMissingEntryPoint) throw;  // nothing can be added without the encoder
             if (*isCancelled_) break;
             const bool isSilent = status == kErrNoSuchVolume;
+            hasMetSilence_ |= isSilent;
             if (isSilent && entry.titleOrProgram == 0)
                 pending.clear();  // all or none, as it may be added again
             if (entry.titleOrProgram == 0)
@@ -440,7 +445,9 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
         return;
     }
-    if (const OSStatus status = source.GetStatus()) return NoteFailure(source, status, nullptr);
+    const OSStatus sourceStatus = source.GetStatus();
+    ThrowIfSilent(sourceStatus);
+    if (sourceStatus != noErr) return NoteFailure(source, sourceStatus, nullptr);
 
     int32_t titleOrProgram = entry.titleOrProgram;
     CFileRangeList ranges = entry.ranges;
@@ -462,6 +469,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     const OSStatus status = AnalyzeOnItsThread(item, source, titleOrProgram, ranges,
                                                addingFromCamera || IsOnCameraVolume(source));
     if (*isCancelled_) return;  // the analysis may have seen only a part
+    ThrowIfSilent(status);
     if (status != noErr) {
         // Further titles and programs may be menus and data.
         const bool isFurther = entry.titleOrProgram != 0;
@@ -502,7 +510,7 @@ void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& 
             OSStatus status = clip.GetStatus();
             if (status == noErr) status = AnalyzeOnItsThread(item, clip, 0, {}, false);
             if (*isCancelled_) return;
-            if (status == kErrNoSuchVolume) ThrowLException(status);
+            ThrowIfSilent(status);
             if (status == noErr)
                 film.push_back(std::move(item));
             else if (!std::ranges::count(notAdded_, clip, &SourceNotAdded::source))

@@ -133,13 +133,18 @@ constexpr uint32_t kDeviceIsGone = 0xE00002C0, kDeviceHasNoFrames = 0xE00002E0,
 constexpr OSStatus kVolumeNotFound = -35, kFolderNotFound = -120, kVolumeGone = -124, kOpenedForReading = -61,
                    kFolderFull = -33, kServerDiskFull = -5008;
 
+/// Tells all that the main thread will want to know, which doesn't wait for a slow disk.
+void Look(const TFSSpec& file) {
+    AwaitServer(file);
+    file.IsWritable();
+}
+
 void StartOnThread(KavelEncoderJob job) {
     LXThreadRunner::Start(std::make_unique<KavelEncoderThread>(std::move(job)));
 }
 
 }  // namespace
 
-/// Tells all that the main thread will want to know, which doesn't wait for a slow disk.
 DiskLook::DiskLook(double patience, std::vector<TFSSpec> files,
                    std::function<OutputPreferences()> getPreferences)
     : patience_(patience) {
@@ -159,12 +164,11 @@ DiskLook::DiskLook(double patience, std::vector<TFSSpec> files,
             const std::string disk = platform::FindOtherDisk(file.GetPOSIXPath());
             if (disk.empty())
                 file.IsWritable();
-            else if (!ask(disk, [file] { file.IsWritable(); }))
+            else if (!ask(disk, [file] { Look(file); }))
                 return false;
         }
         // Only the preferences know the disk.
-        return !getPreferences ||
-               ask("results", [getPreferences] { getPreferences().customFolder.IsWritable(); });
+        return !getPreferences || ask("results", [getPreferences] { Look(getPreferences().customFolder); });
     });
 }
 

@@ -4,6 +4,7 @@
 #include "platform/base/PatientThread.h"
 #include "platform/base/Threads.h"
 
+#include <cerrno>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -82,6 +83,10 @@ constexpr PatientThread::Patience kShortPatience(300'000);
 bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work, PatientThread::Patience patience);
 /// It has owed an answer for so long that it isn't just slow.
 bool IsSilent(const std::string& disk);
+/// What a disk answers whose server can't be reached now. It may be back soon.
+constexpr bool IsServerAway(int error) {
+    return error == EHOSTDOWN || error == EHOSTUNREACH || error == ETIMEDOUT;
+}
 
 /// What the function answers; none when the disk would hold the main thread, maybe for ever. Other threads
 /// wait. The function owns all that it uses.

@@ -1,0 +1,13 @@
+#include "conversion/DiskPatience.h"
+
+#include "core/threads/LXThread.h"
+#include "platform/base/FileCalls.h"
+#include "platform/base/Files.h"
+
+void AwaitServer(const TFSSpec& location) {
+    constexpr int kInterval = 500;  // milliseconds
+    const std::string path = location.GetPOSIXPath();
+    const platform::FileCall wait(path);
+    for (platform::FileInfo info; platform::IsServerAway(platform::GetFileInfo(path, info));)
+        LXThread::SleepMilliseconds(kInterval);
+}
