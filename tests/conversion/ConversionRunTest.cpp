@@ -456,18 +456,34 @@ TEST_F(ConversionRunTest, AServerThatSaysThatItIsAwayIsWaitedForLikeASilentOne) 
     const std::string film = folder / "b.mp4";
     platform::SetOtherDisk(film);
     awayPlace = film.c_str();
-    world.diskPatience = {0.2, 1e9};
-    client.whileWaiting = [] { awayPlace = nullptr; };
+    world.diskPatience = {1, 1e9};
+    const auto doBehindOtherFilms = [&](const std::function<void()>& act) {
+        client.outputs.clear();
+        client.whileWaiting = [&, act] {
+            if (client.outputs.size() == 2) act();
+        };
+    };
+    doBehindOtherFilms([] { awayPlace = nullptr; });
     ConversionRun run(rows, client, world);
     Run(run);
     EXPECT_THAT(client.outputs, ElementsAre("a.mp4", "c.mp4", "b.mp4"));
     EXPECT_THAT(client.messages, testing::IsEmpty());
 
     awayPlace = film.c_str();
+    {
+        ConversionRun stopped(rows, client, world);
+        doBehindOtherFilms([&] { stopped.StopEncoding(false); });
+        Run(stopped);
+    }
+    constexpr LXTime kPatienceOfShells = 4'000'000'000;
+    EXPECT_TRUE(LXThread::WaitForAll(GetCurrentLXTime() + kPatienceOfShells));
+
+    awayPlace = film.c_str();
     SourceAdder adder;
     adder.waitingForDisk = [](bool) { awayPlace = nullptr; };
     SourceAdder::Rows added;
     EXPECT_EQ(adder.AddFiles(adder.FindReachable({TFSSpec(film)}), added), noErr);
+    awayPlace = nullptr;
     platform::SetOtherDisk("");
 }
 

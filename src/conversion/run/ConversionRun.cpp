@@ -6,6 +6,7 @@
 #include "core/text/Numbers.h"
 #include "import/FormatNames.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/base/ReadCancellation.h"
 #include "platform/base/Volumes.h"
 
 #include <algorithm>
@@ -159,7 +160,8 @@ DiskLook::DiskLook(double patience, std::vector<TFSSpec> files,
         return platform::DoOnOtherDisk(disk, work, wait);
     };
     const platform::FileCalls::Scope scope(calls_);
-    look_ = std::make_unique<BackgroundTask<bool>>("files", [=](const IsCancelled&) {
+    look_ = std::make_unique<BackgroundTask<bool>>("files", [=, isLeft = isLeft_](const IsCancelled&) {
+        const platform::ReadCancellation cancellation(*isLeft);  // else the program's end would wait, too
         for (const TFSSpec& file : files) {
             const std::string disk = platform::FindOtherDisk(file.GetPOSIXPath());
             if (disk.empty())

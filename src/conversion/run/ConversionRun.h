@@ -16,6 +16,8 @@
 #include "platform/base/FileCalls.h"
 #include "platform/desktop/AwakeLock.h"
 
+#include <atomic>
+#include <memory>
 #include <mutex>
 #include <set>
 
@@ -83,6 +85,7 @@ public:
     /// A disk that has been silent for that many seconds isn't waited for again.
     DiskLook(double patience, std::vector<TFSSpec> files,
              std::function<OutputPreferences()> getPreferences = {});
+    ~DiskLook() { *isLeft_ = true; }
     bool IsDone() const { return look_->IsDone(); }
     bool HasMetSilence() const {
         return IsDone() ? !look_->GetResult().get() : GetHeld().seconds > patience_;
@@ -94,6 +97,7 @@ public:
 
 private:
     double patience_;
+    std::shared_ptr<std::atomic<bool>> isLeft_ = std::make_shared<std::atomic<bool>>(false);
     std::shared_ptr<platform::FileCalls> calls_ = std::make_shared<platform::FileCalls>();
     std::unique_ptr<BackgroundTask<bool>> look_;
 };
