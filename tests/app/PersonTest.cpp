@@ -504,9 +504,18 @@ TEST_F(Person, StartsOnAPoorDesktop) {
     Press("Cancel");
     EXPECT_EQ(refusing.WaitForEnd(), 0) << refusing.GetOutput();
 
+    // Letters too large for the screen become smaller, so that the window's buttons lie on it.
+    desktop.Agree();
+    Process& large = desktop.Launch("", "QT_SCALE_FACTOR=4");
+    desktop.Find("push button", "Add Films…");
+    const std::string width = "xdotool getactivewindow getwindowgeometry --shell | sed -n s/WIDTH=//p";
+    EXPECT_TRUE(Eventually([&] { return std::atoi(desktop.Run(width).c_str()) >= 800; }));
+    EXPECT_LE(std::stoi(desktop.Run(width)), 1400);
+    desktop.Keys("ctrl+q");
+    EXPECT_EQ(large.WaitForEnd(), 0) << large.GetOutput();
+
     // Without a bus there is no keyring either, and no screen reader: keys and files must do. One that never
     // answers counts as none.
-    desktop.Agree();
     const std::string film = Quoted(MakeFilm("film.mp4", 1)), result = desktop / "Videos/film.mp4";
     Process& buses = desktop.Start(kPython + R"( -c 'import os, signal, socket, sys
 os.chdir(sys.argv[1])

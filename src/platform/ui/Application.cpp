@@ -9,7 +9,9 @@
 
 #include <QApplication>
 #include <QLibraryInfo>
+#include <QScreen>
 #include <QTranslator>
+#include <algorithm>
 #include <clocale>
 #include <cstdio>
 #include <filesystem>
@@ -45,6 +47,30 @@ void EndPlainlyOnFailure(QtMsgType type, const QMessageLogContext& context, cons
 void EndAtOnceWithTheDisplay(QtMsgType type, const QMessageLogContext& context, const QString& message) {
     otherMessages(type, context, message);
     if (message.startsWith("The X11 connection broke")) std::_Exit(1);
+}
+
+/// 1 where the largest windows fit on a screen, else how much smaller everything must be drawn for that.
+double GetFittingScale() {
+    constexpr double kWidth = 800, kHeight = 540;
+    double scale = 0;
+    for (const QScreen* screen : QGuiApplication::screens())
+        scale = std::max(scale, std::min(screen->size().width() / kWidth, screen->size().height() / kHeight));
+    return scale > 0 ? std::min(scale, 1.0) : 1;
+}
+
+/// Where letters are large and the screen small, the buttons at the windows' edges would lie outside it. The
+/// toolkit takes another scale only as it starts.
+void CreateApplication(int& count, char** arguments) {
+    auto* const application = new QApplication(count, arguments);
+    const double fitting = GetFittingScale();
+    if (fitting == 1) return;
+    delete application;
+    const QByteArray chosen = qgetenv("QT_SCALE_FACTOR");
+    const double scale = chosen.toDouble();
+    qputenv("QT_SCALE_FACTOR", QByteArray::number(fitting * (scale > 0 ? scale : 1)));
+    new QApplication(count, arguments);
+    // For the programs that we start.
+    chosen.isNull() ? qunsetenv("QT_SCALE_FACTOR") : qputenv("QT_SCALE_FACTOR", chosen);
 }
 
 /// The toolkit has texts of its own: file dialogs, the names of keys, the menus of text fields.
@@ -84,7 +110,7 @@ bool StartApplication(const std::string& name, const std::string& id) {
     static int count = 1;
     const std::string numbers = std::setlocale(LC_NUMERIC, nullptr);
     otherMessages = qInstallMessageHandler(EndPlainlyOnFailure);
-    new QApplication(count, arguments);  // for the life of the process: anything may stand on it
+    CreateApplication(count, arguments);  // for the life of the process: anything may stand on it
     QApplication::setStyle("Fusion");
     qInstallMessageHandler(EndAtOnceWithTheDisplay);
     std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
