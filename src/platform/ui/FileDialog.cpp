@@ -7,6 +7,7 @@
 
 #include <unistd.h>
 
+#include <QCompleter>
 #include <QDir>
 #include <QFileDialog>
 #include <QImageReader>
@@ -39,7 +40,9 @@ QString ChooseStartFolder(const std::string& wanted) {
 /// Qt's own dialog looks at everything in its folder, also at dead disks, and its destructor waits for that.
 void Close(std::unique_ptr<QFileDialog> dialog) {
     const auto isSilent = [](const Volume& volume) { return !DoesAnswer(volume.mountPoint); };
-    if (std::ranges::any_of(ListVolumes(), isSilent)) dialog.release()->setParent(nullptr);
+    if (std::ranges::none_of(ListVolumes(), isSilent)) return;
+    delete dialog->findChild<QCompleter*>();  // its list of names would stay on the screen, and take all keys
+    dialog.release()->setParent(nullptr);
 }
 
 }  // namespace
