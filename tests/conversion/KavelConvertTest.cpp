@@ -122,11 +122,13 @@ TEST(KavelConvert, CutsARawStreamWhoseLengthNobodyKnows) {
 
 TEST(KavelConvert, CutsFilmsThatHaveTheirHeadersOnlyOnce) {
     const ScratchFolder folder;
+    // Who looks for a beginning in the longer one gives up before the end.
     const Outcome outcome = RunScript(folder, R"(
-        ff $V -g 12 a.m2v; edit a.m2v 'h = d[:d.index(b"\0\0\1\xb8")]; d[:] = h + d.replace(h, b"")'
-        ff -fflags +genpts -i a.m2v -c copy a.mkv; kavel-convert --cut 0-1 a.mkv)");
+        ff ${V%3}24 -g 12 a.m2v; edit a.m2v 'h = d[:d.index(b"\0\0\1\xb8")]; d[:] = h + d.replace(h, b"")'
+        ff -fflags +genpts -i a.m2v -t 3 -c copy b.mkv; kavel-convert --cut 0-1 a.m2v b.mkv)");
     EXPECT_EQ(outcome.errors, "");
-    EXPECT_NEAR(Duration(folder / "a.mp4"), 2, 0.05);
+    EXPECT_NEAR(Duration(folder / "a.mp4"), 23, 0.05);
+    EXPECT_NEAR(Duration(folder / "b.mp4"), 2, 0.05);
 }
 
 TEST(KavelConvert, LosesNothingBetweenThePiecesOfARawStream) {

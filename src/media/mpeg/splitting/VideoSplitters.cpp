@@ -24,7 +24,8 @@ public:
         scanned_ = 0;
         headersStart_ = kNone;
         hasPicture_ = false;
-        waitsForStart_ = skipped_ <= kMaxSkipped;  // else there is none
+        // Else there is none, unless the headers are unknown that tell it.
+        waitsForStart_ = skipped_ <= kMaxSkipped || current_.width == 0;
         if (waitsForStart_) skipped_ = 0;
         skippedFrom_ = 0;
     }
