@@ -561,6 +561,28 @@ TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
     platform::SetOtherDisk("");
 }
 
+TEST_F(ConversionRunTest, LinksToADeadDiskCostAFolderOnlyTheirFilms) {
+    const std::string links = folder / "links";
+    std::filesystem::create_directory(links);
+    std::filesystem::copy(folder / "a.mp4", links + "/a.mp4");
+    std::filesystem::create_symlink("/dev/shm", links + "/server");
+    for (const char* name : {"/server1.mp4", "/server2.mp4"})
+        std::filesystem::create_symlink("/dev/shm/film.mp4", links + name);
+    std::optional<StalledDisk> stalled(std::in_place, links + "/server", false);
+    SourceAdder adder;
+    adder.diskPatience = 2;
+    SourceAdder::Rows added;
+    const double before = GetCurrentAbsoluteTime();
+    EXPECT_NE(adder.AddFiles(adder.FindReachable({TFSSpec(links)}), added), noErr);
+    EXPECT_LT(GetCurrentAbsoluteTime() - before, 2 * adder.diskPatience) << "each link is waited for";
+    EXPECT_EQ(added.size(), 1u);
+    const std::vector<TFSSpec> silent = adder.TakeSilentSources();
+    EXPECT_THAT(silent, ElementsAre(TFSSpec(links + "/server1.mp4"), TFSSpec(links + "/server2.mp4")));
+    EXPECT_THAT(adder.GetNotAdded(), testing::IsEmpty());
+    stalled.reset();
+    LXThread::WaitForAll();
+}
+
 TEST_F(ConversionRunTest, ADiskThatDiesWhileItsFilmsAreAddedIsWaitedForOnce) {
     constexpr int kFilms = 12;
     const std::string disk = folder / "disk";

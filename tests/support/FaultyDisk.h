@@ -7,6 +7,7 @@
 
 #include <dirent.h>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -129,7 +130,8 @@ extern "C" __attribute__((weak)) DIR* opendir(const char* path) {
 
 extern "C" __attribute__((weak)) int statx(int folder, const char* path, int flags, unsigned mask,
                                            struct statx* status) {
-    StalledDisk::Look(path);
+    const bool asksForLink = flags & AT_SYMLINK_NOFOLLOW && std::filesystem::is_symlink(path);
+    if (!asksForLink) StalledDisk::Look(path);
     if (const char* const away = awayPlace; away && std::string_view(path).starts_with(away))
         return errno = EHOSTDOWN, -1;
     return int(syscall(SYS_statx, folder, path, flags, mask, status));

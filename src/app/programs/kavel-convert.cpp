@@ -165,14 +165,12 @@ TFSSpec FindFolder(const std::string& path) {
     throw UsageError{GetText(folder.Exists() ? texts::kIsNoFolder : texts::kNoSuchFolder, Shown(path))};
 }
 
-/// It lies on another disk, or holds one. Such a disk may die under the program, and nobody asks it here.
+/// Such a disk may die under the program, and nobody asks it here.
 bool LeadsToOtherDisk(const std::string& path) {
     const std::string_view scheme = "file://";
     const std::string location = path.starts_with(scheme) ? path.substr(scheme.size()) : path;
     std::error_code error;
-    const std::filesystem::path place = std::filesystem::absolute(location, error);
-    return !platform::FindOtherDisk(place.native()).empty() ||
-           !platform::ListDisksInside(place.lexically_normal()).empty();
+    return !platform::FindOtherDisk(std::filesystem::absolute(location, error)).empty();
 }
 
 Options ParseOptions(int count, char** arguments) {
@@ -231,7 +229,11 @@ Options ParseOptions(int count, char** arguments) {
     if (std::ranges::count(options.files, "") > 0) throw UsageError{GetText(texts::kEmptyFileName)};
     options.cuts.Normalize();
     if (options.files.empty() && !options.listPresets) throw UsageError{GetText(texts::kWhichFiles)};
-    if (LeadsToOtherDisk(folder) || std::ranges::any_of(options.files, LeadsToOtherDisk))
+    // A folder may hold links to other disks, or such a disk itself.
+    const auto mayLeadToOtherDisk = [](const std::string& path) {
+        return LeadsToOtherDisk(path) || Locate(path).IsFolder();
+    };
+    if (LeadsToOtherDisk(folder) || std::ranges::any_of(options.files, mayLeadToOtherDisk))
         platform::GoOnInChild();
     options.folder = FindFolder(folder);
     // A silent disk may come back during the run.

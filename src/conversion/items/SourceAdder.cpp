@@ -208,6 +208,7 @@ void SourceAdder::WatchDisk(platform::FileCalls& calls, double patience) {
     const bool isGivenUp = held > (IsCancelled() ? kPatienceAfterCancelling : patience);
     const bool isWaiting = held > kUsual && !isGivenUp;
     if (std::exchange(isWaitingForDisk_, isWaiting) || isWaiting) waitingForDisk(isWaiting);
+    if (isWaiting) heldPath_ = calls.GetLongest().path;
     if (isGivenUp) ThrowLException(kErrNoSuchVolume);
 }
 
@@ -293,6 +294,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         for (const TFSSpec& location : locations)
             if (!*isCancelled_) NoteFailure(location, kErrNoSuchVolume, nullptr);
     }
+    silentDisks_.clear();
     std::stop_source keyringStop;
     uploadAccount_ = RunInBackground(
         [this, stop = keyringStop.get_token()] {
@@ -381,30 +383,56 @@ bool SourceAdder::IsCancelled() {
     return *isCancelled_;
 }
 
+/// True when it lies inside the locations: links may lead there, or it has died meanwhile.
+bool SourceAdder::LeaveOutHeldDisk(const std::vector<TFSSpec>& locations) {
+    const std::string disk = platform::FindOtherDisk(heldPath_);
+    const auto isOn = [&](const TFSSpec& each) {
+        return platform::FindOtherDisk(each.GetPOSIXPath()) == disk;
+    };
+    if (*isCancelled_ || disk.empty() || std::ranges::any_of(locations, isOn)) return false;
+    if (!silentDisks_.insert(disk).second) return false;
+    const auto isInside = [&](const TFSSpec& each) {
+        return std::ranges::count(platform::ListDisksInside(each.GetPOSIXPath()), disk) > 0;
+    };
+    if (std::ranges::any_of(locations, isInside)) NoteFailure(LocateUnseen(disk), kErrNoSuchVolume, nullptr);
+    return true;
+}
+
 std::vector<TFSSpec> SourceAdder::FindSources(const std::vector<TFSSpec>& locations) {
     struct Found {
         SourceList sources, seen, setAside;
         TFSSpec unfinished;
     };
-    Found found = RunOnDisk(
-        [asked = locations, isCancelled = isCancelled_, silentDisks = std::exchange(silentDisks_, {})] {
-            Found all{.sources = asked, .seen = {}, .setAside = {}, .unfinished = {}};
-            ScanDiscStructures(all.sources);
-            ScanDVDProjects(all.sources);
-            all.unfinished = ExpandSourceFolders(
-                all.sources, all.setAside, [&] { return isCancelled->load(); }, silentDisks);
-            // A disc's tables may have been given together with its folders.
-            std::set<std::string> known;
-            std::erase_if(all.sources, [&](const TFSSpec& source) {
-                return !known.insert(source.GetPOSIXPath()).second && !std::ranges::count(asked, source);
-            });
-            all.seen = all.sources;
-            MergeSplitFileParts(all.sources);
-            return all;
+    const auto search = [asked = locations, isCancelled = isCancelled_, silentDisks = silentDisks_] {
+        Found all{.sources = asked, .seen = {}, .setAside = {}, .unfinished = {}};
+        ScanDiscStructures(all.sources);
+        ScanDVDProjects(all.sources);
+        all.unfinished = ExpandSourceFolders(
+            all.sources, all.setAside, [&] { return isCancelled->load(); }, silentDisks);
+        // A disc's tables may have been given together with its folders.
+        std::set<std::string> known;
+        std::erase_if(all.sources, [&](const TFSSpec& source) {
+            return !known.insert(source.GetPOSIXPath()).second && !std::ranges::count(asked, source);
         });
+        all.seen = all.sources;
+        MergeSplitFileParts(all.sources);
+        return all;
+    };
+    Found found;
+    try {
+        found = RunOnDisk(search);
+    } catch (const LException& exception) {
+        if (exception.GetCode() != kErrNoSuchVolume || !LeaveOutHeldDisk(locations)) throw;
+        return FindSources(locations);
+    }
     if (found.unfinished.IsValid()) notAdded_.push_back({found.unfinished, SourceNotAdded::kTooMany});
     seen_ = std::move(found.seen);
-    for (const TFSSpec& folder : found.setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
+    for (const TFSSpec& each : found.setAside) {
+        if (silentDisks_.contains(platform::FindOtherDisk(each.GetPOSIXPath())))
+            NoteFailure(each, kErrNoSuchVolume, nullptr);
+        else
+            notAdded_.push_back({each, SourceNotAdded::kSetAside});
+    }
     return std::move(found.sources);
 }
 

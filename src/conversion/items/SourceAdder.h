@@ -61,6 +61,7 @@ private:
     std::set<std::string> FindSilentDisks(const std::vector<TFSSpec>& locations);
     OSStatus AnalyzeOnItsThread(std::unique_ptr<KavelAsset>& item, const TFSSpec& source,
                                 int32_t titleOrProgram, const CFileRangeList& ranges, bool fromCamera);
+    bool LeaveOutHeldDisk(const std::vector<TFSSpec>& locations);
     std::vector<TFSSpec> FindSources(const std::vector<TFSSpec>& locations);
     void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
     void AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt);
@@ -81,6 +82,7 @@ private:
     std::vector<TFSSpec> found_;
     std::vector<SourceNotAdded> notAdded_, unreachable_;
     std::set<std::string> silentDisks_;
+    std::string heldPath_;  // what was awaited last
     struct {
         TFSSpec streams;
         std::vector<std::vector<TFSSpec>> films;

@@ -12,6 +12,7 @@
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
 #include "media/sources/SourceNames.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/Files.h"
 #include "platform/codecs/Demuxer.h"
 
@@ -145,6 +146,11 @@ public:
             if (pathsToLeaveOut_.contains(item.GetPOSIXPath()) ||
                 platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0)
                 continue;
+            if (!pathsToLeaveOut_.empty() && info.kind == platform::FileInfo::kLink &&
+                pathsToLeaveOut_.contains(platform::FindOtherDisk(item.GetPOSIXPath()))) {
+                if (IsMovieFileName(item)) unreadable_.push_back(item);
+                continue;
+            }
             // Links to folders may lead in circles, those to disc images can't.
             const bool isLinkedImage =
                 info.kind != platform::FileInfo::kFile && item.GetDiscImage().IsValid();

@@ -10,7 +10,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <climits>
 #include <cstdlib>
+#include <filesystem>
 #include <list>
 
 namespace platform {
@@ -43,6 +45,28 @@ bool IsOnOwnDisk(const std::string& path) {
     static const int homeFolder = open(home.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     return IsOnDiskOf(AT_FDCWD, path.c_str()) || Contains(path, home) ||
            (Contains(home, path) && IsOnDiskOf(homeFolder, &path[home.size() + 1]));
+}
+
+/// The first part of the path that isn't on the program's own disk.
+std::string FindOtherPlace(const std::string& path) {
+    size_t end = path.find('/', 1);
+    while (end != path.npos && IsOnOwnDisk(path.substr(0, end))) end = path.find('/', end + 1);
+    return path.substr(0, end);
+}
+
+/// Where the link leads, when it lies on its folder's disk; that folder has to answer.
+std::string FollowLink(const std::filesystem::path& link) {
+    const int folder = open(link.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    open_how how{};
+    how.flags = O_PATH | O_NOFOLLOW | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_XDEV;
+    const auto file = int(syscall(SYS_openat2, folder, link.filename().c_str(), &how, sizeof how));
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(file, "", target, sizeof target);
+    for (const int each : {folder, file})
+        if (each >= 0) close(each);
+    if (length <= 0) return {};
+    return (link.parent_path() / std::string_view(target, size_t(length))).lexically_normal();
 }
 
 using Clock = std::chrono::steady_clock;
@@ -143,10 +167,11 @@ FileCall::~FileCall() {
 std::string FindOtherDisk(const std::string& path) {
     if (!otherDisk.empty() && Contains(otherDisk, path)) return otherDisk;
     if (IsOnOwnDisk(path)) return {};
-    for (size_t end = path.find('/', 1); end != path.npos; end = path.find('/', end + 1))
-        if (const std::string above = path.substr(0, end); !IsOnOwnDisk(above))
-            return FindDiskBelow(above, path);
-    return path;
+    // All links to a disk share its silence.
+    const std::string place = FindOtherPlace(path), target = FollowLink(place);
+    const std::string real =
+        target.empty() || IsOnOwnDisk(target) ? path : target + path.substr(place.size());
+    return FindDiskBelow(FindOtherPlace(real), real);
 }
 
 std::vector<std::string> ListDisksInside(const std::string& folder) {
