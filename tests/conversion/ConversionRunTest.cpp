@@ -595,12 +595,14 @@ TEST_F(ConversionRunTest, ADiskThatDiesWhileItsFilmsAreAddedIsWaitedForOnce) {
     platform::SetOtherDisk(disk);
     std::optional<StalledDisk> stalled;
     SourceAdder adder;
-    adder.diskPatience = 2;
+    adder.diskPatience = 4;
     adder.itemAdded = [&](const KavelAsset&) {
         if (!stalled) stalled.emplace(disk, false);
     };
     SourceAdder::Rows added;
+    const double before = GetCurrentAbsoluteTime();
     EXPECT_NE(adder.AddFiles(films, added), noErr);
+    EXPECT_LT(GetCurrentAbsoluteTime() - before, 2 * adder.diskPatience);
     EXPECT_EQ(added.size(), 1u);
     EXPECT_LT(stalled->CountReaders(), kFilms / 2);
 

@@ -208,7 +208,7 @@ void SourceAdder::WatchDisk(platform::FileCalls& calls, double patience) {
     const bool isGivenUp = held > (IsCancelled() ? kPatienceAfterCancelling : patience);
     const bool isWaiting = held > kUsual && !isGivenUp;
     if (std::exchange(isWaitingForDisk_, isWaiting) || isWaiting) waitingForDisk(isWaiting);
-    if (isWaiting) heldPath_ = calls.GetLongest().path;
+    if (isWaiting) platform::AskWithoutWaiting(heldPath_ = calls.GetLongest().path);
     if (isGivenUp) ThrowLException(kErrNoSuchVolume);
 }
 

@@ -375,6 +375,7 @@ void ConversionRun::WaitForDisks() {
 
 bool ConversionRun::TellOfDisk(const platform::FileCalls::Held& held, double usualSeconds) {
     if (held.seconds <= usualSeconds) return false;
+    platform::AskWithoutWaiting(held.path);
     client_.WaitingForDisk(TCFString::FromDamagedUTF8(std::filesystem::path(held.path).filename().native()));
     return true;
 }

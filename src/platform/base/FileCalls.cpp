@@ -1,5 +1,6 @@
 #include "platform/base/FileCalls.h"
 
+#include "platform/base/Files.h"
 #include "platform/base/Volumes.h"
 
 #include <fcntl.h>
@@ -207,6 +208,15 @@ bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work, PatientThr
     for (Asker& asker : askers.list)
         if (isDone && asker.disk == disk) asker.disk.clear();
     return isDone;
+}
+
+void AskWithoutWaiting(const std::string& path) {
+    const std::string disk = FindOtherDisk(path);
+    const auto look = [path] {
+        FileInfo info;
+        GetFileInfo(path, info);
+    };
+    if (!disk.empty()) DoOnOtherDisk(disk, look, PatientThread::Patience(1));
 }
 
 bool IsSilent(const std::string& disk) {

@@ -81,6 +81,9 @@ constexpr PatientThread::Patience kShortPatience(300'000);
 /// False when the disk doesn't answer within that time. It begins with the first question since the disk's
 /// last answer, so nobody waits for a dead one anew.
 bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work, PatientThread::Patience patience);
+/// For whoever has a call there that doesn't return: from now on the disk's silence counts for all who ask
+/// it.
+void AskWithoutWaiting(const std::string& path);
 /// It has owed an answer for so long that it isn't just slow.
 bool IsSilent(const std::string& disk);
 /// What a disk answers whose server can't be reached now. It may be back soon.
