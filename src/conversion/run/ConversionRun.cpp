@@ -556,10 +556,16 @@ void ConversionRun::WatchJob() {
     const platform::FileCalls::Held held = job_->calls->GetLongest();
     const bool isWanted = !cancelRequested_ || keepPartialOutput_;
     const double work = world_.now() - jobBeginTime_ - held.seconds;
-    if (held.seconds > (isWanted ? world_.diskPatience.Get(DoOthersWait(), work) : kPatienceAfterStop))
+    if (held.seconds > (isWanted ? world_.diskPatience.Get(DoOthersWait(), work) : kPatienceAfterStop)) {
         LeaveJob(held.path);
-    else if (!TellOfDisk(held, kBusy))
+    } else if (!TellOfDisk(held, kBusy)) {
+        job_->awaited = 0;
         ShowProgress();
+    } else {
+        // The wait says nothing about the film's speed.
+        const double passed = held.seconds - std::exchange(job_->awaited, held.seconds);
+        if (job_->firstFrameTime > 0) job_->firstFrameTime += passed;
+    }
 }
 
 void ConversionRun::ShowProgress() {

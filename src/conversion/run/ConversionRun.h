@@ -223,6 +223,7 @@ private:
         std::atomic<float> fraction = 0;
         std::atomic<int32_t> frames = 0;
         std::atomic<double> firstFrameTime = 0;
+        double awaited = 0;  // seconds, by the main thread: the disk that holds the job now
         std::atomic<bool> wantsPreview = false;
         std::mutex previewMutex = {};
         TCGImage preview = {};  // one picture; the job never waits for it to be taken
