@@ -332,6 +332,19 @@ auto Append(const std::string& coding) {
     };
 }
 
+/// Both were cut between two key pictures, and the other one has another clock.
+auto AppendCut(const std::string& coding) {
+    return [=](std::vector<uint8_t>& bytes) {
+        const auto place = [](size_t size, double part) {
+            return ptrdiff_t(double(size / av::kTSPacketSize) * part) * av::kTSPacketSize;
+        };
+        const size_t joint = bytes.size();
+        Append(coding + " -output_ts_offset 5000")(bytes);
+        bytes.erase(bytes.begin() + place(joint, 0.7),
+                    bytes.begin() + ptrdiff_t(joint) + place(bytes.size() - joint, 0.25));
+    };
+}
+
 /// As a tool does that copies the rest and leaves no trace in stamps and counters.
 auto CutOut(const std::string& from, const std::string& to) {
     return [=](std::vector<uint8_t>& bytes) {
@@ -897,6 +910,37 @@ INSTANTIATE_TEST_SUITE_P(
                    },
                .difference = "it plays nothing where the film has silence",
                .pictures = 3 * kFrames},
+        Oddity{.name = "recordingsWereCutAndJoinedWhereTheCounterGoesOn",
+               .coding = kMPEG2,
+               .changeBytes =
+                   [](std::vector<uint8_t>& bytes) {
+                       AppendCut(kMPEG2)(bytes);
+                       ChangePackets(bytes, [](Stream& stream) {
+                           int count = 0;
+                           for (TSPacket& packet : stream)
+                               if (packet.IsVideo()) packet.SetCounter((count += packet.HasPayload()));
+                       });
+                   }},
+        Oddity{.name = "programStreamsWereCutAndJoined",
+               .coding = kProgramStream,
+               .changeBytes = AppendCut(kProgramStream),
+               .extension = "mpg"},
+        Oddity{.name = "h264FollowsMPEG2BeforeItsTables",
+               .coding = kMPEG2,
+               .changeBytes =
+                   [](std::vector<uint8_t>& bytes) {
+                       const size_t joint = bytes.size() / av::kTSPacketSize;
+                       Append(kH264)(bytes);
+                       ChangePackets(bytes, [joint](Stream& stream) {
+                           const auto begin = stream.begin() + ptrdiff_t(joint);
+                           const auto end = begin + (stream.end() - begin) / 4;
+                           const auto isTable = [](const TSPacket& packet) {
+                               return packet.Ref().GetPID() == 0 || packet.Ref().GetPID() == 0x1000;
+                           };
+                           stream.erase(std::remove_if(begin, end, isTable), end);
+                       });
+                   },
+               .pictures = 2 * kFrames},
         Oddity{.name = "mpeg2FollowsH264",
                .coding = kH264,
                .changeBytes = Append(kMPEG2),

@@ -126,7 +126,7 @@ struct IndexedClip {
     std::string path;
     MPSFileInfo info;
     std::vector<av::AVMovieIndexEntry> entries;
-    std::vector<int64_t> streamChanges;
+    StreamChanges streamChanges;
 };
 
 class PlayerRig {

@@ -45,6 +45,11 @@ bool GoesOn(int64_t clock, std::span<const uint8_t> bytes) {
     return next == bytes.end() || GoesOn(clock, ReadPackClock({next, bytes.end()}));
 }
 
+/// Unless it was passed before.
+void AddPlace(std::vector<int64_t>& places, int64_t position) {
+    if (places.empty() || places.back() < position) places.push_back(position);
+}
+
 }  // namespace
 
 CMPSDemuxer::CMPSDemuxer() : states_(kStreamIDs) {}
@@ -285,8 +290,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     if (follower_.IsTable(pid) && !follower_.GetStreams().empty() && !ref.HasTransportError() &&
         follower_.Add(ref, [this] { return ReadPrograms(*file_); })) {
         FollowProgram();
-        if (streamChanges_.empty() || streamChanges_.back() < windowPosition_)
-            streamChanges_.push_back(windowPosition_);
+        AddPlace(streamChanges_.ids, windowPosition_);
     }
     PIDState& state = states_[size_t(pid)];
     if (pid == 0) WatchProgramTable(ref.GetContinuityCounter(), position);
@@ -300,7 +304,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         passedAudio_ = 0;
     if (ref.HasTransportError()) return false;
     if (TellsClock(pid) || follower_.IsTable(pid)) {
-        joints_ += clock_.LosesPackets(ref) && BeginsRecording(position);
+        if (clock_.LosesPackets(ref) && BeginsRecording(position)) NoteJoint(position);
         if (clock_.Note(ref, GetLongestHole())) lostBeforeClock_ = unreadableBytes_;
     }
     if (!state.selected) return false;
@@ -347,6 +351,11 @@ bool CMPSDemuxer::BeginsRecording(int64_t position) const {
         }
     }
     return first.has_value();
+}
+
+void CMPSDemuxer::NoteJoint(int64_t position) {
+    ++joints_;
+    AddPlace(streamChanges_.joints, position);
 }
 
 /// Programs of one multiplex go on side by side. One that only begins where the chosen one has ended is
@@ -418,7 +427,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     clock_.Note(bytes, GetLongestHole());
     const bool isSteady = clock_.Get().breaks == steadyClock_.breaks;
     if (isSteady || GoesOn(time, bytes.subspan(4))) {
-        joints_ += !isSteady && IsElsewhere(steadyClock_.time, time, clock_.HasSound());
+        if (!isSteady && IsElsewhere(steadyClock_.time, time, clock_.HasSound())) NoteJoint(packPosition_);
         steadyClock_ = clock_.Get();
     }
     lostBeforeClock_ = unreadableBytes_;

@@ -7,6 +7,7 @@
 #include "media/mpeg/demuxing/ProgramFollower.h"
 #include "media/mpeg/demuxing/ProgramPacketReader.h"
 #include "media/mpeg/demuxing/SoundFollower.h"
+#include "media/mpeg/demuxing/StreamChanges.h"
 #include "media/mpeg/timestamps/SourceClock.h"
 #include "media/mpeg/timestamps/TimestampRepair.h"
 
@@ -79,9 +80,8 @@ public:
 
     /// Where the ranges begin that the source is put together from; one 0 without ranges.
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
-    /// Behind which packets the chosen streams of a transport stream went on under other PIDs or as something
-    /// else, as far as it was read.
-    const std::vector<int64_t>& GetStreamChanges() const { return streamChanges_; }
+    /// Of the chosen streams, as far as it was read.
+    const StreamChanges& GetStreamChanges() const { return streamChanges_; }
     /// How many packets were passed over so far because they are scrambled. Damage makes some look so.
     int64_t GetScrambledPackets() const { return scrambledPackets_; }
     /// How many bytes were passed over so far because they belong to no packet, or are scrambled packets of
@@ -130,6 +130,7 @@ private:
     void WatchProgramTable(int counter, int64_t position);
     bool TellsClock(int pid) const;
     bool BeginsRecording(int64_t position) const;
+    void NoteJoint(int64_t position);
     int64_t GetLongestHole() const;
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
@@ -166,7 +167,7 @@ private:
     bool hasChosen_ = false;
     ProgramPacketReader packetReader_;
     ProgramFollower follower_;
-    std::vector<int64_t> streamChanges_;  // ascending
+    StreamChanges streamChanges_;
     Followed sound_, pictures_{SoundFollower(SoundFollower::IsVideo)};
     TimestampRepair repair_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/TFSSpec.h"
+#include "media/mpeg/demuxing/StreamChanges.h"
 
 #include <array>
 #include <cstdint>
@@ -41,9 +42,9 @@ public:
     /// Adds an entry for the end of the stream, unless one stands there. The duration is the stream's.
     void SetEnd(int64_t streamSize, int64_t duration);
 
-    /// Where recordings were joined, the streams go on under other ids. The file doesn't keep it.
-    void SetStreamChanges(std::vector<int64_t> positions) { streamChanges_ = std::move(positions); }
-    const std::vector<int64_t>& GetStreamChanges() const { return streamChanges_; }
+    /// The file doesn't keep them.
+    void SetStreamChanges(StreamChanges changes) { streamChanges_ = std::move(changes); }
+    const StreamChanges& GetStreamChanges() const { return streamChanges_; }
 
     int32_t GetEntryCount() const { return int32_t(entries_.size()); }
     const std::vector<MPEGStreamInfoEntry>& GetEntries() const { return entries_; }
@@ -63,6 +64,6 @@ private:
 
     TFSSpec file_;
     std::vector<MPEGStreamInfoEntry> entries_;
-    std::vector<int64_t> streamChanges_;
+    StreamChanges streamChanges_;
     int64_t baseTime_ = 0, duration_ = 0;
 };

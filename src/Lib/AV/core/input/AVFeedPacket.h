@@ -30,6 +30,7 @@ struct AVFeedPacket {
         kSegmentStart = 0x20,  // the first of its kind after a step back in reverse play
         kFastPlay = 0x40,      // VBI data at more than four times the speed
         kPESEnd = 0x80,        // where that can be told
+        kFollowsJump = 0x100,  // its time stamp leaps from that of the stream's last picture
     };
 
     int32_t kind = 0;

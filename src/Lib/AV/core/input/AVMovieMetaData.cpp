@@ -3,6 +3,14 @@
 #include <algorithm>
 
 namespace av {
+namespace {
+
+int64_t FindLast(const std::vector<int64_t>& places, int64_t position) {
+    const auto behind = std::ranges::upper_bound(places, position);
+    return behind == places.begin() ? 0 : behind[-1];
+}
+
+}  // namespace
 
 AVMovieMetaData::AVMovieMetaData(std::span<const AVMovieIndexEntry> entries, int64_t endPosition)
     : entries_(entries.begin(), entries.end()) {
@@ -44,9 +52,11 @@ AVIndexLookup AVMovieMetaData::Lookup(int64_t key, AVIndexColumn column, bool /*
 }
 
 int64_t AVMovieMetaData::FindStreamChange(int64_t position) const {
-    if (!streamChanges_) return position;
-    const auto behind = std::ranges::upper_bound(*streamChanges_, position);
-    return behind == streamChanges_->begin() ? 0 : behind[-1];
+    return streamChanges_ ? FindLast(streamChanges_->ids, position) : position;
+}
+
+int64_t AVMovieMetaData::FindRecording(int64_t position) const {
+    return streamChanges_ ? FindLast(streamChanges_->joints, position) : 0;
 }
 
 AVMovieIndexEntry AVMovieMetaData::GetFirst() const {

@@ -1,6 +1,8 @@
 // The seek index of a movie, and the view of it that a player gets.
 #pragma once
 
+#include "media/mpeg/demuxing/StreamChanges.h"
+
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -42,10 +44,13 @@ public:
     void Clear();
     void DropBefore(int64_t position);
     void Append(const AVMovieIndexEntry& entry);
-    /// Behind which packets the streams go on as others, ascending. Before the player uses it.
-    void SetStreamChanges(std::vector<int64_t> positions) { streamChanges_ = std::move(positions); }
-    /// The last such place before the position, or the start. The position itself when nobody has told them.
+    /// Before the player uses it.
+    void SetStreamChanges(StreamChanges changes) { streamChanges_ = std::move(changes); }
+    /// The last place before the position behind which streams go on under other ids, or the start. The
+    /// position itself when nobody has told them.
     int64_t FindStreamChange(int64_t position) const;
+    /// Where the recording begins that the position lies in.
+    int64_t FindRecording(int64_t position) const;
     bool IsGrowing() const { return isGrowing_; }
     /// Positions and times are interpolated.
     virtual bool IsEstimated() const { return false; }
@@ -61,7 +66,7 @@ private:
     const bool isGrowing_ = false;
     mutable std::mutex mutex_;
     std::deque<AVMovieIndexEntry> entries_;
-    std::optional<std::vector<int64_t>> streamChanges_;
+    std::optional<StreamChanges> streamChanges_;
 };
 
 /// Any thread.
@@ -74,6 +79,7 @@ public:
     virtual AVIndexLookup Lookup(int64_t key, AVIndexColumn column, bool precise = false) = 0;
     virtual std::optional<AVMovieIndexEntry> GetEntry(int32_t number) = 0;
     virtual int64_t FindStreamChange(int64_t position) { return position; }
+    virtual int64_t FindRecording(int64_t /*position*/) { return 0; }
     virtual bool IsGrowing() = 0;
     virtual bool IsEstimated() = 0;
     virtual void SetMetaData(std::shared_ptr<AVMovieMetaData> metaData) = 0;
@@ -93,6 +99,7 @@ public:
         return GetMetaData()->GetEntry(number);
     }
     int64_t FindStreamChange(int64_t position) override { return GetMetaData()->FindStreamChange(position); }
+    int64_t FindRecording(int64_t position) override { return GetMetaData()->FindRecording(position); }
     bool IsGrowing() override { return GetMetaData()->IsGrowing(); }
     bool IsEstimated() override { return GetMetaData()->IsEstimated(); }
     void SetMetaData(std::shared_ptr<AVMovieMetaData> metaData) override;

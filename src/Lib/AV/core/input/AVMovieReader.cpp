@@ -4,6 +4,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 #include "platform/base/FileWatch.h"
 
 namespace av {
@@ -101,7 +102,6 @@ void AVMovieReader::Seek(int64_t position) {
     if (showsCaptions && position_ < seekPosition_) captions_.emplace();
     waiting_.clear();
     splicer_ = {};
-    lastSplice_ = {};
     kindsBeforeSegment_.reset();
     isAtStart_ = hasSentEnd_ = isAtEnd_ = false;
 }
@@ -130,6 +130,8 @@ void AVMovieReader::StartAt(int64_t position) {
     segmentStart_ =
         params_.constraints ? params_.constraints->Lookup(position, kIndexPosition).entry.position : 0;
     hasMetKeyPicture_ = false;
+    recordings_ = {};
+    lastStamp_.reset();
 }
 
 // The thread
@@ -191,6 +193,8 @@ void AVMovieReader::ReadStep() {
     position_ += int64_t(consumed);
     params_.player->ResetStallClock();
     MarkSegments();
+    MarkRecordings();
+    MarkJumps();
     if (!isReverse_)
         for (const AVFeedPacket& packet : buffer_.packets) splicer_.Add(packet);
     waiting_.push_back({std::move(buffer_), consumed, isSubtitlesOnly, request.indexTime});
@@ -217,7 +221,8 @@ void AVMovieReader::FeedWaiting() {
     while (!waiting_.empty()) {
         WaitingRead& read = waiting_.front();
         std::vector<AVFeedPacket>& packets = read.buffer.packets;
-        while (!isReverse_ && read.spliced < packets.size() && Splice(packets[read.spliced])) ++read.spliced;
+        while (!isReverse_ && read.spliced < packets.size() && splicer_.SpliceNext(packets[read.spliced]))
+            ++read.spliced;
         if (!isReverse_ && read.spliced < packets.size()) return;
         Lock lock(mutex_);
         const bool isPastLimit =
@@ -245,6 +250,34 @@ void AVMovieReader::MarkSegments() {
     }
 }
 
+/// A recording may end within a picture or frame, and nothing of the next refers to it. In program streams
+/// nothing tells whether the last picture is whole. Where the next begins with its headers, it may be a film
+/// that was split.
+void AVMovieReader::MarkRecordings() {
+    if (!params_.constraints) return;
+    for (AVFeedPacket& packet : buffer_.packets) {
+        const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
+        if (!row) continue;
+        const bool isVideo = row->videoIndex != kVideoNone;
+        const int64_t begin = params_.constraints->FindRecording(packet.position);
+        if (std::exchange(recordings_[isVideo], begin).value_or(begin) == begin) continue;
+        if (container_ != kContainerProgramStream || !isVideo || GetSequenceCodec(packet.payload) == 0)
+            packet.flags |= AVFeedPacket::kDiscontinuity;
+    }
+}
+
+/// As where an editor has left out pictures, or goes back.
+void AVMovieReader::MarkJumps() {
+    constexpr int64_t kMoment = kTicksPerSecond * 2 / 3;
+    for (AVFeedPacket& packet : buffer_.packets) {
+        const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
+        if (!row || row->videoIndex == kVideoNone || packet.pts <= 0) continue;
+        const int64_t stamp = packet.dts > 0 ? packet.dts : packet.pts,
+                      step = GetTimestampStep(std::exchange(lastStamp_, stamp).value_or(stamp), stamp);
+        if (step < 0 || step > kMoment) packet.flags |= AVFeedPacket::kFollowsJump;
+    }
+}
+
 void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
     if (isSubtitlesOnly) return FeedSubtitles();
     if (captions_ && captions_->ScanToKeyPicture(buffer_.packets)) {
@@ -257,26 +290,6 @@ void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
     if (container_ == kContainerProgramStream || wholePackets == 0 || buffer_.bytes[0] != kTSSyncByte) return;
     params_.player->GetPublicInterface().GetSectionInterface().FeedPackets(
         std::span(buffer_.bytes).first(wholePackets), isReverse_);
-}
-
-/// Behind a loss another time line is another recording: its pictures have nothing to refer to. When that
-/// only shows behind the first of them, it's too late to tell.
-bool AVMovieReader::Splice(AVFeedPacket& packet) {
-    const int64_t stamp = packet.pts;
-    if (!splicer_.SpliceNext(packet)) return false;
-    const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
-    if (!row || row->videoIndex == kVideoNone) return true;
-    lastSplice_.isLossBehind |= bool(packet.flags & AVFeedPacket::kFollowsLoss);
-    if (packet.pts <= 0) {
-        if (packet.flags & AVFeedPacket::kPESStart) lastSplice_.isLossBehind = false;
-        return true;
-    }
-    const int64_t offset = packet.pts - stamp,
-                  last = std::exchange(lastSplice_.offset, offset).value_or(offset);
-    if (std::exchange(lastSplice_.isLossBehind, false) &&
-        std::abs(GetTimestampStep(last, offset)) > kTicksPerSecond / 2)
-        packet.flags |= AVFeedPacket::kDiscontinuity;
-    return true;
 }
 
 void AVMovieReader::FeedSubtitles() {

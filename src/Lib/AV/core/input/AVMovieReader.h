@@ -8,6 +8,7 @@
 #include "Lib/AV/core/parsers/AVUserDataScanner.h"
 #include "Lib/AV/core/threads/AVThread.h"
 
+#include <array>
 #include <bitset>
 #include <condition_variable>
 
@@ -74,9 +75,10 @@ private:
     std::optional<int64_t> FindBoundary(const AVIndexLookup& place) const;
     void PrefetchBeyond(AVMoviePacketSource& source, int32_t entryNumber) const;
     void MarkSegments();
+    void MarkRecordings();
+    void MarkJumps();
     void FeedWaiting();
     void Feed(size_t consumed, bool isSubtitlesOnly);
-    bool Splice(AVFeedPacket& packet);
     void FeedSubtitles();
     void OnNothingRead(AVMoviePacketSource& source);
     void EndInput();
@@ -104,14 +106,13 @@ private:
     };
     std::deque<WaitingRead> waiting_;  // until the clock tells its time
     AVTimeStampSplicer splicer_;
-    struct {
-        std::optional<int64_t> offset;  // of the last video stamp
-        bool isLossBehind = false;      // since then video packets were lost
-    } lastSplice_;
     int64_t position_ = 0, segmentStart_ = 0;
     int64_t seekPosition_ = 0;                   // before it only subtitles are fed
     std::optional<AVUserDataScanner> captions_;  // until the first picture that the player gets
     std::bitset<kFeedEnd> kindsBeforeSegment_;   // those that haven't had a packet since a step back
+    std::optional<int64_t> lastStamp_;           // of the pictures
+    /// Where the recording began that the last sound and the last picture are from.
+    std::array<std::optional<int64_t>, 2> recordings_;
     bool isReverse_ = false, isAtStart_ = false, hasMetKeyPicture_ = false, hasSentEnd_ = false;
     std::atomic<bool> isAtEnd_ = false;
 

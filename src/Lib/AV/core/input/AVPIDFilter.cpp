@@ -9,6 +9,7 @@
 #include "core/text/Languages.h"
 #include "media/mpeg/PESHeaders.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 #include "media/mpeg/analysis/StreamDescriber.h"
 
 namespace av {
@@ -350,12 +351,21 @@ void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vec
         if (current_[slot].pid != pid) continue;
         const bool isSilent = rate_ == 0 || IsTrickPlayRate(rate_);
         if (slot == kSlotAudio && isSilent && current_[kSlotVideo].pid > 0) return;
-        record.kind = feedKinds_[slot];
         if (!router_.Read(packet, slot, record)) return;
+        if (slot == kSlotVideo && record.flags & AVFeedPacket::kPESStart) FollowSequence(record.payload);
+        record.kind = feedKinds_[slot];
         record.clock = clock_.Get();
         if (std::exchange(isSwitched_[slot], false)) record.flags |= AVFeedPacket::kDiscontinuity;
         return records.push_back(record);
     }
+}
+
+/// Where recordings were joined, the tables tell of another codec only behind its first pictures.
+void AVPIDFilter::FollowSequence(std::span<const uint8_t> payload) {
+    const int32_t key = AVStreamKindFromCodec(GetSequenceCodec(payload));
+    if (key == kStreamNone || FeedKindOf(kSlotVideo, key) == 0) return;
+    current_[kSlotVideo].key = key;
+    feedKinds_[kSlotVideo] = FeedKindOf(kSlotVideo, key);
 }
 
 bool AVPIDFilter::CollectSections(const TSPacketRef& packet) {

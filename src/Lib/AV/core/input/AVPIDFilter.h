@@ -56,6 +56,7 @@ private:
     void ChooseAll(std::span<const AVStreamSlot> slots, int32_t tableVersion);
     void FillLanguage(AVStreamPIDEntry& entry) const;
     void Route(const TSPacketRef& packet, AVFeedPacket record, std::vector<AVFeedPacket>& records);
+    void FollowSequence(std::span<const uint8_t> payload);
     bool CollectSections(const TSPacketRef& packet);
     void OnPAT(const TSSection& section);
     void OnPMT(const TSSection& section);

@@ -3,6 +3,7 @@
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/host/AVHostInterfaces.h"
 #include "core/Errors.h"
+#include "media/mpeg/analysis/ContainerDetection.h"
 
 #include <algorithm>
 
@@ -35,7 +36,7 @@ void AVPacketHub::ParseRun(const AVStreamFormatRow& format, std::span<const AVFe
     ParsedStream& stream = isVideo ? video_ : audio_;
     stream.packetCount += int64_t(run.size());
     if (isVideo || isAudioEnabled_) {
-        SelectParser(stream, format);
+        SelectParser(stream, format, run.front());
         stream.parser->Parse(run);
     }
     std::optional<int32_t> kinds = TakeAnnouncement();
@@ -68,8 +69,13 @@ void AVPacketHub::FlushParser(ParsedStream& stream) {
     std::erase_if(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsMarker(); });
 }
 
-void AVPacketHub::SelectParser(ParsedStream& stream, const AVStreamFormatRow& format) {
+/// Where recordings were joined, the last one may end within a picture. What goes on with headers may be a
+/// film that was split.
+void AVPacketHub::SelectParser(ParsedStream& stream, const AVStreamFormatRow& format,
+                               const AVFeedPacket& first) {
     if (stream.parser && stream.kind == format.formatIndex) return;
+    const bool isBroken = first.flags & AVFeedPacket::kDiscontinuity && DetectVideoCodec(first.payload) == 0;
+    if (stream.parser && isBroken) stream.parser->BreakOff();
     FlushParser(stream);
     const std::optional<double> audioEnd = stream.parser ? stream.parser->GetAudioEnd() : std::nullopt;
     const bool isMuted = playerFlags_ & (&stream == &video_ ? kPlayerNoVideo : kPlayerNoAudioFrames);

@@ -53,7 +53,7 @@ private:
     void PushVBIRun(std::span<const AVFeedPacket> run);
     void EndStreams(int32_t streamKinds);
     void FlushParser(ParsedStream& stream);
-    void SelectParser(ParsedStream& stream, const AVStreamFormatRow& format);
+    void SelectParser(ParsedStream& stream, const AVStreamFormatRow& format, const AVFeedPacket& first);
     std::optional<int32_t> TakeAnnouncement();
     void PassOn(std::unique_lock<std::mutex>& lock);
     void ReceiveFrame(TCounted<AVFrame> frame) override;

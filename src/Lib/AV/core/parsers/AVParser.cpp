@@ -44,7 +44,9 @@ AVParser::AVParser(const AVParserParams& params, size_t capacity)
 void AVParser::Parse(std::span<const AVFeedPacket> packets) {
     for (const AVFeedPacket& packet : packets) {
         BeginElsewhere(packet);
-        if (packet.flags & AVFeedPacket::kFollowsLoss) NoteGap();
+        const int64_t end = GetOffset() + int64_t(GetBuffered().size());
+        if (packet.flags & AVFeedPacket::kFollowsLoss) gaps_.Add(end);
+        if (packet.flags & AVFeedPacket::kFollowsJump) jumps_.Add(end);
         if (packet.payload.empty() || !AcceptPacket(packet)) continue;
         if (GetBuffered().size() + packet.payload.size() > capacity_) Restart(Ending::kBrokenOff);
         AppendData(packet);
@@ -62,20 +64,20 @@ void AVParser::BeginElsewhere(const AVFeedPacket& packet) {
         Reset();
         isDiscontinuityPending_ = wasPending;
     } else if (isBroken) {
-        Restart(lastPacketFlags_ & AVFeedPacket::kPESEnd ? Ending::kComplete : Ending::kBrokenOff);
+        BreakOff();
     }
 }
 
-void AVParser::NoteGap() {
-    constexpr size_t kMaxGaps = 64;  // of late
-    if (gaps_.size() == kMaxGaps) gaps_.pop_front();
-    gaps_.push_back(GetOffset() + int64_t(GetBuffered().size()));
+void AVParser::Places::Add(int64_t offset) {
+    constexpr size_t kMost = 64;
+    if (offsets_.size() == kMost) offsets_.pop_front();
+    offsets_.push_back(offset);
 }
 
-std::optional<int64_t> AVParser::FindGap(int64_t from, int64_t to) const {
-    const auto behind = std::ranges::lower_bound(gaps_, to);
-    return behind != gaps_.begin() && *std::prev(behind) > from ? std::optional(*std::prev(behind))
-                                                                : std::nullopt;
+std::optional<int64_t> AVParser::Places::FindLast(int64_t from, int64_t to) const {
+    const auto behind = std::ranges::lower_bound(offsets_, to);
+    return behind != offsets_.begin() && *std::prev(behind) > from ? std::optional(*std::prev(behind))
+                                                                   : std::nullopt;
 }
 
 void AVParser::AppendData(const AVFeedPacket& packet) {
@@ -101,7 +103,7 @@ void AVParser::Reset() {
     Consume(GetBuffered().size());
     timeStamps_ = {};
     indexTimes_ = {};
-    gaps_.clear();
+    gaps_ = jumps_ = {};
     positionMark_ = -1;
     isDiscontinuityPending_ = true;
     isRestartRequested_ = beginsUntimed_ = false;
@@ -112,6 +114,11 @@ void AVParser::Flush() {
     Restart(Ending::kComplete);
     Deliver(AVFrameFactory::CreateFrame(kFrameMarker));
     isDiscontinuityPending_ = true;
+}
+
+void AVParser::BreakOff() {
+    Restart(lastPacketFlags_ & AVFeedPacket::kPESEnd ? Ending::kComplete : Ending::kBrokenOff);
+    beginsUntimed_ = true;  // all of the next one's belongs to it
 }
 
 void AVParser::SetPositionMark(int64_t mark) {

@@ -38,6 +38,8 @@ public:
     void Reset();
     /// The stream has ended: delivers what is left, then a marker.
     void Flush();
+    /// Another one follows. What this one has left may be torn.
+    void BreakOff();
 
     void SetFeedCallback(AVFeedPacketCallback* callback) { feedCallback_ = callback; }
     virtual void SetForward(bool /*forward*/) {}
@@ -73,10 +75,12 @@ protected:
     void Deliver(TCounted<AVFrame> frame);
 
     /// The last place within these bytes where pieces are missing.
-    std::optional<int64_t> FindGap(int64_t from, int64_t to) const;
+    std::optional<int64_t> FindGap(int64_t from, int64_t to) const { return gaps_.FindLast(from, to); }
+    /// The time stamps leap within these bytes.
+    bool HasJump(int64_t from, int64_t to) const { return jumps_.FindLast(from, to).has_value(); }
     int64_t GetIndexTime(int64_t offset) { return indexTimes_.Peek(offset).value_or(0); }
     uint32_t GetLastPacketFlags() const { return lastPacketFlags_; }
-    /// Since the last reset a PES packet has begun that has no time stamp.
+    /// Since the last reset another stream or a PES packet has begun without a time stamp.
     bool BeginsUntimed() const { return beginsUntimed_; }
     /// Asks the feed callback; when that has had enough, the rest of the batch is dropped.
     void NoteRandomAccessPoint();
@@ -87,7 +91,6 @@ protected:
 
 private:
     void BeginElsewhere(const AVFeedPacket& packet);
-    void NoteGap();
     void Restart(Ending ending);
     void AppendData(const AVFeedPacket& packet);
 
@@ -99,7 +102,15 @@ private:
     size_t consumed_ = 0;
     int64_t bufferOffset_ = 0;
     AVTimingStack indexTimes_;
-    std::deque<int64_t> gaps_;  // pieces are missing before these offsets
+    class Places {  // of late
+    public:
+        void Add(int64_t offset);
+        std::optional<int64_t> FindLast(int64_t from, int64_t to) const;
+
+    private:
+        std::deque<int64_t> offsets_;
+    };
+    Places gaps_, jumps_;  // lie before these offsets
     uint32_t lastPacketFlags_ = 0;
     int64_t lastPacketPosition_ = -1, positionMark_ = -1, referenceTime_ = -1;
     bool isDiscontinuityPending_ = true, isRestartRequested_ = false, beginsUntimed_ = false;

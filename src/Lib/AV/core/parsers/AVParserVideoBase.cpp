@@ -100,9 +100,12 @@ void AVParserVideoBase::AddUserData(std::span<const uint8_t> bytes) {
 }
 
 void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> frame,
-                                     const AVPictureOrder& order, double duration, const StreamGap& gap) {
+                                     const AVPictureOrder& order, double duration, const StreamGap& gap,
+                                     bool hasExactNumbers) {
     NoteHeader(offset);
-    const bool followsGap = FindGap(GetOffset(), offset + 1).has_value();
+    const bool followsLoss = FindGap(GetOffset(), offset + 1).has_value(),
+               followsGap = followsLoss || gap.isOutOfStep;
+    const bool followsJump = HasJump(GetOffset(), offset + 1) && gap.missingTime != 0.0;
     EmitPicture(*next_.offset);
     SaveSequenceHeaders(offset);
     const std::optional<int64_t> predicted = timer_.Predict(order),
@@ -119,15 +122,17 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
     const LostKeyPictures::Place place =
         lostKeys_.Add({.time = decodedSeconds_,
                        .isKey = isKey,
-                       .lacksKey = followsGap && (gap.isOutOfStep || (lacksPictures && !isKey)),
-                       .lacksReference = followsGap && gap.isDoubtful});
+                       .lacksKey = (followsLoss && gap.isOutOfStep && hasExactNumbers) ||
+                                   (followsGap && !isKey && (lacksPictures || followsJump)),
+                       .lacksReference = followsLoss && gap.isDoubtful});
     if (place == LostKeyPictures::Place::kHidden) frame->SetSeekRole(AVSeekRole::PassedOver);
     // The decoder begins anew where pictures are missing. It would take those of another piece for old ones.
     const bool beginsGroup = isKey && frame->GetPictureType() == kPictureI;
     const bool isOtherPiece = beginsGroup && order.count < latestCount_;
     latestCount_ = beginsGroup ? order.count : std::max(latestCount_, order.count);
-    const bool beginsAnew =
-        place == LostKeyPictures::Place::kBeginsAnew || (isKey && lacksPictures) || isOtherPiece;
+    const bool isElsewhere = followsJump && (followsGap || !hasExactNumbers);
+    const bool beginsAnew = place == LostKeyPictures::Place::kBeginsAnew ||
+                            (isKey && (lacksPictures || isElsewhere)) || isOtherPiece;
     frame->SetFlags((isKey ? AVFrame::kSequenceStart : 0u) | (beginsAnew ? AVFrame::kDiscontinuity : 0u));
     // Behind the zero that may precede the start code, in the packet before.
     frame->SetIndexTime(GetIndexTime(headers.sequenceOffset.value_or(*headers.offset) + 1));

@@ -36,9 +36,9 @@ protected:
     /// For the picture to come.
     void AddUserData(std::span<const uint8_t> bytes);
     /// The picture before is complete. The offset is that of the code that a time stamp refers to. Without a
-    /// frame the picture is skipped.
+    /// frame the picture is skipped. Numbers are exact when they tell a lost reference for sure.
     void BeginPicture(int64_t offset, TCounted<AVFrameVideo> frame, const AVPictureOrder& order,
-                      double duration, const StreamGap& gap = {});
+                      double duration, const StreamGap& gap = {}, bool hasExactNumbers = false);
     /// The headers since BeginPicture were those of its second field.
     void ContinuePicture(int64_t offset);
     /// The bytes of the picture to come, up to the offset.

@@ -103,7 +103,7 @@ void AVParserVideoH264::HandleSlice(const Unit& unit, int64_t offset) {
         info_.sequenceFrameDuration > 0 ? info_.sequenceFrameDuration : info_.frameDuration;
     const AVPictureOrder order{counter_.Count(info_.pictureOrderCount), plainDuration / kCountsPerFrame,
                                true};
-    BeginPicture(offset, frame, order, info_.frameDuration, continuity_.AddPicture(info_));
+    BeginPicture(offset, frame, order, info_.frameDuration, continuity_.AddPicture(info_), true);
 }
 
 void AVParserVideoH264::TakeCaptions(std::span<const uint8_t> sei) {

@@ -20,6 +20,7 @@ constexpr int32_t kFramePicture = 3;
 
 void AVParserVideoMPEG12::ResetState() {
     AVParserVideoBase::ResetState();
+    continuity_ = {};
     state_ = {};
 }
 
@@ -34,6 +35,7 @@ void AVParserVideoMPEG12::HandleUnit(const Unit& unit) {
         case kPicture:
             NoteHeader(unit.offset);
             ParseMPEG2PictureHeader(in, info_);
+            continuity_.BeginPicture();
             state_.pictureOffset = unit.offset;
             return;
         case kExtension:
@@ -42,14 +44,14 @@ void AVParserVideoMPEG12::HandleUnit(const Unit& unit) {
         case kUserData:
             return AddUserData(unit.body);
     }
-    if (unit.code <= kLastSlice && state_.pictureOffset) {
-        HandleFirstSlice(*std::exchange(state_.pictureOffset, std::nullopt));
-    }
+    if (unit.code > kLastSlice) return;
+    if (state_.pictureOffset) HandleFirstSlice(*std::exchange(state_.pictureOffset, std::nullopt));
+    continuity_.AddSlice(info_, unit.code);
 }
 
 void AVParserVideoMPEG12::HandleGroup(const Unit& unit) {
     CBitStream in(unit.body);
-    ParseMPEG2GOPHeader(in, info_);
+    if (ParseMPEG2GOPHeader(in, info_)) continuity_.AddTimeCode(info_);
     NoteKeyPicture(unit.offset);
     state_.counter.BeginGroup(1);
     state_.lastNumber.reset();
@@ -78,7 +80,7 @@ void AVParserVideoMPEG12::HandleFirstSlice(int64_t pictureOffset) {
     frame->SetColorSpace(
         ColorSpaceOf(info_.colour_description ? info_.matrix_coefficients : 0, false, info_.height));
     const double duration = info_.framePeriod27MHz / 300. * CountDisplayedFields() / 2;
-    BeginPicture(pictureOffset, frame, CountPicture(), duration);
+    BeginPicture(pictureOffset, frame, CountPicture(), duration, continuity_.AddFrame(info_, duration));
 }
 
 int32_t AVParserVideoMPEG12::CountDisplayedFields() const {

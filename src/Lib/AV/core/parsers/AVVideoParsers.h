@@ -4,6 +4,7 @@
 #include "Lib/AV/core/frames/AVCodedFrames.h"
 #include "Lib/AV/core/parsers/AVParserVideoBase.h"
 #include "media/mpeg/splitting/H264Continuity.h"
+#include "media/mpeg/splitting/MPEG2Continuity.h"
 
 namespace av {
 
@@ -31,6 +32,7 @@ class AVParserVideoMPEG12 : public AVParserVideoBase {
     AVPictureOrder CountPicture();
 
     MPEG2SequenceInfo info_;
+    MPEG2Continuity continuity_;
     struct FieldCounts {
         int64_t coded = 0, displayed = 0;
     };
