@@ -84,6 +84,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     windowPosition_ = position;
     windowStart_ = windowEnd_ = 0;
     clock_.Jump();
+    clockBefore_ = 0;
     steadyClock_ = {};
     packPosition_ = position;
     if (position == 0 && follower_.GoHome()) FollowProgram();
@@ -305,7 +306,11 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     if (ref.HasTransportError()) return false;
     if (TellsClock(pid) || follower_.IsTable(pid)) {
         if (clock_.LosesPackets(ref) && BeginsRecording(position)) NoteJoint(position);
-        if (clock_.Note(ref, GetLongestHole())) lostBeforeClock_ = unreadableBytes_;
+        const int64_t before = clock_.Get().time;
+        if (clock_.Note(ref, GetLongestHole())) {
+            clockBefore_ = std::exchange(isClockNew_, false) ? 0 : before;
+            lostBeforeClock_ = unreadableBytes_;
+        }
     }
     if (!state.selected) return false;
     if (ref.IsScrambled()) {
@@ -332,11 +337,12 @@ bool CMPSDemuxer::TellsClock(int pid) const {
 }
 
 /// Where packets are missing, the source's clock tells whether it is another recording that goes on there.
-/// It comes some packets later, and may be false once.
+/// It comes some packets later, or right before in a packet that isn't counted, and may be false once.
 bool CMPSDemuxer::BeginsRecording(int64_t position) const {
     constexpr size_t kBlock = av::kTSPacketSize * 128, kMostBlocks = 16;
     std::vector<uint8_t> block(kBlock);
     std::optional<int64_t> first;
+    if (IsElsewhere(clockBefore_, clock_.Get().time, clock_.HasSound())) first = clock_.Get().time;
     for (size_t i = 0; i < kMostBlocks; ++i, position += kBlock) {
         block.resize(file_->ReadAtMost(block.data(), block.size(), position));
         for (size_t at = 0; at + av::kTSPacketSize <= block.size(); at += av::kTSPacketSize) {
@@ -355,6 +361,7 @@ bool CMPSDemuxer::BeginsRecording(int64_t position) const {
 
 void CMPSDemuxer::NoteJoint(int64_t position) {
     ++joints_;
+    isClockNew_ = true;
     AddPlace(streamChanges_.joints, position);
 }
 
