@@ -65,8 +65,9 @@ class SoundServer {
 public:
     SoundServer() {
         // Else the system kills it when a busy machine has kept its real-time thread from sleeping for 0.2 s.
+        // And it may end itself when a player closes whose memory it shares with the recorder.
         std::filesystem::create_directories(folder_ / ".config/pulse");
-        std::ofstream(folder_ / ".config/pulse/daemon.conf") << "rlimit-rttime = -1\n";
+        std::ofstream(folder_ / ".config/pulse/daemon.conf") << "rlimit-rttime = -1\nenable-shm = no\n";
         server_ = Spawn(
             "pulseaudio -n --exit-idle-time=-1 --use-pid-file=no"
             " -L 'module-null-sink sink_name=t rate=48000 format=float32le norewinds=1'"
