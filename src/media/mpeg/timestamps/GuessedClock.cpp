@@ -36,18 +36,22 @@ void GuessedClock::EndSilence(const Stream& stream, int64_t timestamp, const Clo
 void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockReading& told) {
     const bool isFirst = stream.last.time == 0, isHeard = IsHeard(told);
     const int64_t distance = isFirst ? kMostApart : GetDistance(stream.last.time, timestamp);
+    // Units of the old recording may come behind the jump that the source has told.
+    const int64_t fromClock = GetDistance(told.time, timestamp);
+    const bool isBack =
+        isHeard && fromClock <= kMostApart && fromClock < GetDistance(told.time, stream.last.time);
     if (isFirst && !isHeard && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
     if (!isHeard && stream.breaks < newest_.breaks) {
         const int64_t farthest = std::max(distance, IsJump(stream, timestamp) ? kMostApart : 0);
         if (GetDistance(newest_.time, timestamp) < farthest) stream.breaks = newest_.breaks;
-    } else if (stream.breaks == stream.last.breaks && IsJump(stream, timestamp)) {
+    } else if (stream.breaks == stream.last.breaks && !isBack && IsJump(stream, timestamp)) {
         const int64_t sinceDoubt = GetTimestampStep(doubt_.timestamp, timestamp);
         if (doubt_.timestamp == 0 || sinceDoubt < -kTicksPerSecond ||
             sinceDoubt > std::min(distance, kMostApart)) {
             doubt_ = {timestamp, told.time};
             return;
         }
-        // Else the source says that there is none.
+        // A clock that was told since then, near this timestamp, says that there is no jump.
         if (told.time == doubt_.told || GetDistance(told.time, timestamp) > kFarthestAhead) {
             isSilent_ = true;
             lastTold_ = told;

@@ -19,10 +19,9 @@ void SourceClock::Jump() {
 
 /// A clock that is only made of timestamps goes to and fro with those of the pictures.
 void SourceClock::Note(std::span<const uint8_t> pack, int64_t longestHole) {
-    constexpr int64_t kFarthest = 10 * kTicksPerSecond;
     const int64_t time = std::max<int64_t>(ReadPackClock(pack), 1),
                   back = (last_.time - time) & kTimestampMask;
-    if (last_.time != 0 && !hasEnded_ && back > 0 && back <= kFarthest && RepeatsTimestamp(pack))
+    if (last_.time != 0 && !hasEnded_ && back > 0 && back <= kMostApart && RepeatsTimestamp(pack))
         last_.time = time;
     else
         Follow(time, longestHole);
@@ -56,11 +55,16 @@ int64_t SourceClock::GetLongestPacketOfSound() const {
 void SourceClock::Follow(int64_t time, int64_t longestHole) {
     constexpr int64_t kLongestLoss = 10 * kTicksPerSecond, kLongestPause = 3600 * kTicksPerSecond;
     const int64_t step = last_.time == 0 ? 0 : (time - last_.time) & kTimestampMask;
-    const bool mayPause = hasSound_ ? soundPackets_ * GetLongestPacketOfSound() > step : !lacksPackets_;
+    // A single packet of sound may come where the clock jumps.
+    const bool hasGoneOn = soundPackets_ > 1 && soundPackets_ * GetLongestPacketOfSound() > step;
+    const bool mayPause = hasSound_ ? hasGoneOn : !lacksPackets_;
     const bool isPause = mayPause && !hasEnded_ && step <= kLongestPause;
     // Sound that is there doesn't pause.
     const bool mayLack = lacksPackets_ || !countsPackets_ || silence_ > kTicksPerSecond;
-    const bool isBreak = step > std::max(mayLack ? kLongestLoss : kTicksPerSecond, longestHole) && !isPause;
+    const int64_t longest =
+        mayLack ? kLongestLoss : std::clamp(4 * lastStep_, kTicksPerSecond / 4, kLongestLoss);
+    const bool isBreak = step > std::max(longest, longestHole) && !isPause;
+    if (step > 0) lastStep_ = step;
     if (hasSound_ && !isBreak) {
         heardTime_ += step;
         heardPackets_ += soundPackets_;

@@ -1,9 +1,14 @@
 // Follows a program or transport stream's own clock (SCR, PCR), by which all of its streams go.
 //
-// It breaks where it goes back, or on by more than ten seconds: less may have been lost there. Where sound
-// comes and packets are counted and none is missing, a step of a second is a break. But sources may not tell
-// the clock while their pictures stand still: where sound went on, or there is none and nothing is missing,
-// that was a pause.
+// It breaks where
+// - the source announces it,
+// - it goes back,
+// - it goes on by more than ten seconds: less may have been lost there,
+// - it goes on by more than four times the step before, and nothing can have been lost: sound comes, packets
+//   are counted, and none is missing.
+//
+// A pause of up to an hour is no break, as sources may not tell the clock while their pictures stand still:
+// enough sound has come for that time, or there is none and nothing is missing.
 //
 //     told (s)   10   10.1  50.1 (40 s of sound between)  50.2  7000  7000.1  3
 //     breaks     0    0     0                             0     1     1       2
@@ -47,6 +52,7 @@ private:
     bool lacksPackets_ = false, hasEnded_ = false;
     // In all:
     bool hasSound_ = false, countsPackets_ = false;
+    int64_t lastStep_ = kTicksPerSecond / 4;    // from one reading to the next
     int64_t silence_ = kTimestampRange;         // since the last sound
     int64_t heardPackets_ = 0, heardTime_ = 0;  // of sound, where the clock went on
     std::map<int, int> counters_;               // of the last transport packets, by PID

@@ -177,7 +177,9 @@ FirstPicture FindFirstPicture(CMPSDemuxer& demuxer, const CMPSProvider::Stream& 
     const auto stamped =
         std::ranges::find_if(pictures, [](const TimedUnit& timed) { return timed.unit.GetTimestamp() != 0; });
     const AccessUnit& first = (stamped != pictures.end() ? *stamped : pictures.front()).unit;
-    return {earliest - first.offset, first.position, first.clock.breaks > 0};
+    // The clock may be told only behind it.
+    const bool followsBreak = first.clock.breaks > 0 || GetDistance(first.offset, -firstTimestamp) != 0;
+    return {earliest - first.offset, first.position, followsBreak};
 }
 
 }  // namespace

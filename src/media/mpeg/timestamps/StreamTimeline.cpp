@@ -26,9 +26,8 @@ void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
 }
 
 void StreamTimeline::Add(Unit unit) {
-    const bool isSubtitle = unit.kind == Unit::Kind::kSubtitles;
+    const bool isSubtitle = unit.kind == Unit::Kind::kSubtitles, wasDue = IsDue(unit);
     const int64_t told = unit.clock.time;
-    unit.wasDue = FitsClock(unit);
     unit.clock = clock_.Read(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.clock);
     // A picture is added once it is whole, so behind later sound. And guesses are ahead of the clock.
     const bool isLate =
@@ -38,26 +37,26 @@ void StreamTimeline::Add(Unit unit) {
         newest_ = unit.clock;
         isNewestGuess_ = unit.clock.time != told;
     }
-    units_.push_back(unit);
+    units_.push_back({unit, wasDue});
 }
 
 bool StreamTimeline::PrepareNext() {
     if (units_.empty()) return false;
-    const Unit& next = units_.front();
+    const Queued& next = units_.front();
     const bool isInStretch = next.clock.breaks <= knownBreaks_;
     if (isInStretch && (next.timestamp == 0 || next.kind == Unit::Kind::kSubtitles ||
                         GoesOn(next, FindStream(next.streamID), kMoment)))
         return true;
-    // The clock is told some packets behind the place where it has jumped, if only by a little.
-    const Unit* firstBehind = nullptr;
+    const Unit* firstBehind = nullptr;  // the next break
     for (const Unit& unit : units_)
         if (unit.clock.breaks > knownBreaks_ &&
             (!firstBehind || unit.clock.breaks < firstBehind->clock.breaks))
             firstBehind = &unit;
     if (firstBehind) return Join(firstBehind->clock) && PrepareNext();
-    const bool isToldSince = newest_.time != next.clock.time || newest_.breaks != next.clock.breaks;
+    // The clock may have jumped here, which is told some packets later, or this timestamp is false.
+    const bool isToldSince = newest_.time != next.clock.time;
     const Unit* const follower = FindFollower(0, units_.size());
-    return (isToldSince && follower && (next.wasDue || FitsClock(*follower))) || HasWaitedEnough(next.clock);
+    return (isToldSince && follower && (next.wasDue || IsDue(*follower))) || HasWaitedEnough(next.clock);
 }
 
 bool StreamTimeline::HasWaitedEnough(const ClockReading& clock) const {
@@ -75,7 +74,7 @@ int64_t StreamTimeline::FindOffset(const ClockReading& clock) const {
 }
 
 /// Its data came when it is needed, or some seconds earlier.
-bool StreamTimeline::FitsClock(const Unit& unit) {
+bool StreamTimeline::IsDue(const Unit& unit) {
     constexpr int64_t kMostLate = kTicksPerSecond / 4;  // multiplexers aren't exact
     const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
     return unit.clock.time != 0 && lead >= -kMostLate && lead <= kMostApart;
@@ -86,10 +85,11 @@ const StreamTimeline::Stream* StreamTimeline::FindStream(int32_t streamID) const
     return stream != streams_.end() ? &stream->second : nullptr;
 }
 
+/// Whether it begins where its stream has ended, or up to `longestGap` later. Without decoding times the
+/// order isn't known: then a second before or behind will do.
 bool StreamTimeline::GoesOn(const Unit& unit, const Stream* stream, int64_t longestGap) const {
-    if (!stream) return FitsClock(unit);
-    const auto end = int64_t(stream->end);
-    const int64_t lateness = Unwrap(unit.timestamp + FindOffset(unit.clock), end) - end;
+    if (!stream) return IsDue(unit);
+    const int64_t lateness = GetTimestampStep(int64_t(stream->end), unit.timestamp + FindOffset(unit.clock));
     if (!stream->isOrdered) return std::abs(lateness) <= kTicksPerSecond;
     return lateness >= -kRounding && lateness <= longestGap;
 }
@@ -100,7 +100,7 @@ const StreamTimeline::Unit* StreamTimeline::FindFollower(size_t place, size_t en
     for (size_t i = place + 1; i < endPlace; ++i) {
         const Unit& other = units_[i];
         if (other.streamID != units_[place].streamID || other.timestamp == 0) continue;
-        if (FitsClock(other)) return &other;
+        if (IsDue(other)) return &other;
         if (!next) next = &other;
     }
     return next;
@@ -113,10 +113,10 @@ int64_t StreamTimeline::GetLongestStep(const Unit& unit) const {
     return maybeSlide ? kFarthestAhead : kTicksPerSecond;
 }
 
-/// It lies far from where its stream was, and what follows is nearer to that. The clock stands for what is
-/// missing before a stream's first timestamp, or behind the last one before a break or the end.
+/// It lies far from where its stream was, and the stream's next timestamp before `endPlace` is nearer to
+/// that. Where there is none before, or none behind it, the clock stands for that.
 bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace) const {
-    const Unit& unit = units_[place];
+    const Queued& unit = units_[place];
     if (unit.timestamp == 0 || GoesOn(unit, stream)) return false;
     const Unit* const follower = FindFollower(place, endPlace);
     if (!follower) {
@@ -150,8 +150,7 @@ int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
 }
 
 std::optional<int64_t> StreamTimeline::TakeNextOffset() {
-    const bool isFalse = units_.front().kind != Unit::Kind::kSubtitles &&
-                         IsFalse(0, FindStream(units_.front().streamID), units_.size());
+    const bool isFalse = IsFalse(0, FindStream(units_.front().streamID), units_.size());
     Unit unit = units_.front();
     units_.pop_front();
     const int64_t offset = FindOffset(unit.clock);
@@ -174,10 +173,9 @@ std::optional<int64_t> StreamTimeline::TakeNextOffset() {
     return stream.offset;
 }
 
-/// The first timestamp with which each stream comes behind a break, and from which the next one goes on.
-/// Those that came before the clock was told belong there when they are nearer to what follows than to what
-/// was before.
-StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) const {
+/// The first timestamp of each stream since the clock was told behind a break, from which the next one goes
+/// on.
+StreamTimeline::Starts StreamTimeline::FindToldStarts(const ClockReading& clock) const {
     Starts starts;
     for (const bool mustGoOn : {true, false}) {
         if (!mustGoOn && !HasWaitedEnough(clock)) break;
@@ -192,6 +190,12 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) con
                 starts.emplace(unit.streamID, i);
         }
     }
+    return starts;
+}
+
+/// Those that came before belong there, too, when they are nearer to what follows than to what was before.
+StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) const {
+    Starts starts = FindToldStarts(clock);
     std::map<int32_t, int64_t> lasts;
     for (const auto& [id, stream] : streams_) lasts[id] = stream.lastTimestamp;
     for (size_t i = 0; i < units_.size(); ++i) {
@@ -212,11 +216,12 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) con
 bool StreamTimeline::Join(ClockReading clock) {
     const Starts starts = FindStarts(clock);
     const int64_t same = stretches_.back().offset;
-    const int64_t offset = ChooseOffset(starts);
     const bool areAllHere = !starts.empty() && std::ranges::all_of(streams_, [&](const auto& stream) {
         return starts.contains(stream.first);
     });
     if (!areAllHere && !HasWaitedEnough(clock)) return false;
+    const int64_t offset = ChooseOffset(starts);
+    // What came between the jump and the next clock that was told lies behind the break, too.
     for (size_t i = 0; i < units_.size(); ++i) {
         Unit& unit = units_[i];
         const auto start = starts.find(unit.streamID);
@@ -273,7 +278,7 @@ int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
     int64_t offset = latest_ - first.timestamp;  // where no stream from before goes on
     if (joints.empty()) {
         // `Begin` has told the time.
-        if (streams_.empty() && std::abs(Unwrap(same - offset, 0)) <= kMostApart) return same;
+        if (streams_.empty() && GetDistance(offset, same) <= kMostApart) return same;
     } else {
         if (KeepsOffset(joints)) return same;
         // A receiver that has connected once more may repeat the last moment of all streams.
@@ -293,7 +298,7 @@ int64_t StreamTimeline::ChooseOffset(const Starts& starts) const {
 
 bool StreamTimeline::KeepsOffset(const std::vector<Joint>& joints) const {
     const int64_t same = stretches_.back().offset;
-    const auto getStepBack = [&](const Joint& joint) { return Unwrap(joint.offset, same) - same; };
+    const auto getStepBack = [&](const Joint& joint) { return GetTimestampStep(same, joint.offset); };
     // One simply goes on where it ended. One that has paused may only seem to: clips of a camera all count
     // from the same time, and then another would go back.
     const bool doesOne = std::ranges::any_of(

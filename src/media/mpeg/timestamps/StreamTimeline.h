@@ -6,7 +6,8 @@
 // 3. The clock is told some packets behind the place where it has jumped. So a timestamp that doesn't go on
 //    waits in a queue until the clock and its stream's next timestamp are known.
 // 4. If the clock hasn't broken there, and the next timestamp is back where the stream was, the single one is
-//    false. Only the timestamp is left out: its unit follows the one before it.
+//    false. Only the timestamp is left out: its unit follows the one before it. So do units of the old
+//    recording that come when the clock has already jumped.
 //
 // Two recordings were joined, with units of a second, and one timestamp of the second is false. Up to the
 // break pictures last until 2, and sound until 1.5, so behind it they could begin with -4999 and -4999.3. The
@@ -43,7 +44,6 @@ public:
         double duration = 0;           // ticks; 0 unknown
         ClockReading clock{};
         size_t contents = 0;  // a hash of its bytes
-        bool wasDue = false;  // set by Add: the timestamp fitted the clock that was told
     };
 
     /// Comes first: this timestamp means this time. Forgets all before.
@@ -62,6 +62,9 @@ public:
     std::optional<int64_t> TakeNextOffset();
 
 private:
+    struct Queued : Unit {
+        bool wasDue;  // by the clock that was told; `clock` may be a guess
+    };
     /// From one break of the clock to another.
     struct Stretch {
         uint32_t breaks;  // before it
@@ -71,7 +74,7 @@ private:
         double end = 0;  // of the last unit, a time
         int64_t offset = 0;
         int64_t lastTimestamp = 0;
-        int64_t step = 0;        // between the last timestamps
+        int64_t step = 0;        // the last one of up to a second between timestamps; 0 slides
         int64_t lead = 0;        // of the last timestamp before the clock
         bool isOrdered = false;  // by its timestamps, as they are those of decoding
         struct Moment {
@@ -92,13 +95,14 @@ private:
     };
 
     bool HasWaitedEnough(const ClockReading& clock) const;
-    static bool FitsClock(const Unit& unit);
+    static bool IsDue(const Unit& unit);
     const Stream* FindStream(int32_t streamID) const;
     bool GoesOn(const Unit& unit, const Stream* stream, int64_t longestGap = kTicksPerSecond) const;
     const Unit* FindFollower(size_t place, size_t endPlace) const;
     int64_t GetLongestStep(const Unit& unit) const;
     bool IsFalse(size_t place, const Stream* stream, size_t endPlace) const;
     int64_t FindOffset(const ClockReading& clock) const;
+    Starts FindToldStarts(const ClockReading& clock) const;
     Starts FindStarts(const ClockReading& clock) const;
     bool Join(ClockReading clock);
     std::vector<Joint> FindJoints(const Starts& starts) const;
@@ -107,7 +111,7 @@ private:
     int64_t ChooseOffset(const Starts& starts) const;
     bool KeepsOffset(const std::vector<Joint>& joints) const;
 
-    std::deque<Unit> units_;
+    std::deque<Queued> units_;
     bool isFinished_ = false;
     GuessedClock clock_;
     ClockReading newest_;

@@ -9,7 +9,9 @@ TEST(StreamTimeline, KeepsAllTimestampsWhereTheClockIsToldLate) {
     constexpr int64_t kStep = kTicksPerSecond / 10, kStart = 2000 * kTicksPerSecond;
     constexpr int kBreak = 40, kUnits = 80;
     for (const int64_t seconds : {-1900, -11, -1, 11, 1900}) {
-        for (const int late : {0, 1, 3}) {  // units that come before the new clock is told
+        // Units that come before the new clock is told, or behind it with timestamps of the old one.
+        for (const int late : {-3, 0, 1, 3}) {
+            if (late < 0 && std::abs(seconds) < 10) continue;
             SCOPED_TRACE(std::to_string(seconds) + " s, " + std::to_string(late));
             StreamTimeline timeline;
             timeline.Begin(kStart, 0);
@@ -18,6 +20,7 @@ TEST(StreamTimeline, KeepsAllTimestampsWhereTheClockIsToldLate) {
             const auto take = [&] {
                 for (; timeline.PrepareNext(); ++taken) {
                     const std::optional<int64_t> offset = timeline.TakeNextOffset();
+                    if (!offset && taken >= kBreak + late && taken < kBreak) continue;
                     ASSERT_TRUE(offset) << taken;
                     EXPECT_EQ(timestamps[size_t(taken)] + *offset, taken * kStep) << taken;
                 }
@@ -25,7 +28,8 @@ TEST(StreamTimeline, KeepsAllTimestampsWhereTheClockIsToldLate) {
             for (int i = 0; i < kUnits; ++i) {
                 const int64_t time = kStart + i * kStep, jump = seconds * kTicksPerSecond;
                 const bool isBehind = i >= kBreak, isTold = i >= kBreak + late;
-                const int64_t told = isTold ? time + jump : std::min(time, kStart + (kBreak - 1) * kStep);
+                const int64_t clock = kStart + i / 2 * 2 * kStep;
+                const int64_t told = isTold ? clock + jump : std::min(clock, kStart + (kBreak - 1) * kStep);
                 timestamps.push_back(isBehind ? time + jump : time);
                 timeline.Add({.streamID = 1,
                               .kind = StreamTimeline::Unit::Kind::kSound,
