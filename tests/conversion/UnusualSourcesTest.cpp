@@ -3,6 +3,7 @@
 #include "conversion/ConvertProgram.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -66,6 +67,23 @@ for p in range(0, len(d), 188):
         low = (d[at + 3] << 8 | d[at + 4]) + ticks * 2
         high = (d[at + 1] << 8 | d[at + 2]) + (low >> 16) * 2
         struct.pack_into('>HH', d, at + 1, high, low & 0xFFFF | 1)")sh";
+}
+
+/// The places of their first packets in a transport stream.
+const std::string kPictures =
+    "[p for p in range(0, len(d), 188) if d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0]";
+
+/// Of all streams from this packet on. The clock is told behind it.
+std::string WithLaterClock(const std::string& place, double seconds) {
+    return "edit in.ts \"\nplace, steps = " + place + ", " +
+           std::to_string(std::lround(seconds * 90'000 / (1 << 14))) + R"sh(
+for p in range(place, len(d), 188):
+    begins, hasField = d[p + 1] & 0x5F == 0x41, d[p + 3] & 0x20
+    if p > place and hasField and d[p + 4] and d[p + 5] & 0x10:
+        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + (steps << 13))
+    pes = p + 4 + (hasField and 1 + d[p + 4])
+    for at in range(pes + 9, pes + 9 + d[pes + 8], 5) if begins else ():
+        struct.pack_into('>H', d, at + 1, struct.unpack_from('>H', d, at + 1)[0] + steps)")sh";
 }
 
 /// In the timestamp of the packet of sound at this place: it lies six minutes later.
@@ -293,17 +311,15 @@ for p in range(len(d) // 376 * 188, len(d), 188):
     if d[p + 3] & 0x20 and d[p + 4] and d[p + 5] & 0x10:
         struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 180000000)")sh",
      "", "good.ts"},
-    {"ClockThatStepsOn",  // by six seconds, in all streams, and no packet is missing
-     R"sh(ff $V $A -c:v mpeg2video -c:a mp2 good.ts; cp good.ts in.ts; edit in.ts "
-for p in range(len(d) // 376 * 188, len(d), 188):
-    begins, hasField = d[p + 1] & 0x5F == 0x41, d[p + 3] & 0x20
-    if hasField and d[p + 4] and d[p + 5] & 0x10:
-        struct.pack_into('>I', d, p + 6, struct.unpack_from('>I', d, p + 6)[0] + 262144)
-    pes = p + 4 + (hasField and 1 + d[p + 4])
-    for at in range(pes + 9, pes + 9 + d[pes + 8], 5) if begins else ():
-        high = (d[at + 1] << 8 | d[at + 2]) + 32
-        struct.pack_into('>H', d, at + 1, high)")sh",
+    {"ClockThatStepsOn",  // and no packet is missing
+     "ff $V $A -c:v mpeg2video -c:a mp2 good.ts; cp good.ts in.ts; " +
+         WithLaterClock("len(d) // 376 * 188", 0.75),
      "duration: 3.0", "good.ts"},
+    {"ClockThatJumpsAtTheFirstKeyPicture",
+     "ff $V $A -c:v mpeg2video -g 12 -c:a mp2 in.ts; edit in.ts \"del d[:" + kPictures + "[3]]\"; " +
+         WithLaterClock(kPictures + "[9]", 900) +
+         "; ff -f lavfi -i testsrc2=s=176x144:r=25:d=2.52 -f lavfi -i sine=d=2.52 good.mov",
+     "duration: 2.5", "good.mov"},
     {"FirstTimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0'))"), "duration: 3.0", "good.ts"},
     {"TimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0', len(d) // 2))"), "duration: 3.0",
      "good.ts"},
@@ -322,6 +338,11 @@ ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6:r=48000 -af "vol
      R"sh(ff $V $A -c:v libx264 -c:a mp2 a.ts; ff $V $A -c:v mpeg2video -g 12 -c:a mp2 b.ts; edit b.ts "
 del d[:[p for p in range(0, len(d), 188) if d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0][1]]"; cat a.ts b.ts >in.ts
 ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+gte(n,87)'" -vsync vfr good.mov)sh",
+     "", "good.mov"},
+    {"JoinedRecordingsThatOverlap",  // by a second; sound goes on, and pictures with the next key picture
+     R"sh(coding="-c:v libx264 -bf 0 -g 40 -sc_threshold 0 -c:a mp2"; ff $V $A $coding a.ts; ff $V $A $coding -output_ts_offset 2 b.ts; edit b.ts "del d[:)sh" +
+         kPictures + R"sh([1]]"; cat a.ts b.ts >in.ts
+ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+between(n,114,148)',settb=1/1000,setpts='PTS-gte(N,75)*8'" -fps_mode passthrough -enc_time_base 1/1000 good.mov)sh",
      "", "good.mov"},
     {"H264CutWhereItsOrderGoesBack",  // at a key picture that doesn't begin it anew
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=6"

@@ -88,9 +88,10 @@ AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
     return unit;
 }
 
-void AccessUnitSplitter::Discard(size_t length, size_t timestampPlace) {
-    Emit(length, timestampPlace);
+bool AccessUnitSplitter::Discard(size_t length, size_t timestampPlace) {
+    const bool followsGap = Emit(length, timestampPlace).followsGap;
     units_.pop_back();
+    return followsGap;
 }
 
 void AccessUnitSplitter::Drop(size_t length) {

@@ -55,7 +55,8 @@ struct AccessUnit {
     bool mayBeTorn = false;  // another recording follows
     /// The first timestamp of the pictures that came before it and refer to earlier ones; 0 none.
     int64_t skippedFrom = 0;
-    double duration = 0;  // ticks; 0 unknown
+    bool hasSkippedGap = false;  // before or between those
+    double duration = 0;         // ticks; 0 unknown
     CodedPictureInfo picture;
 
     /// Of decoding, where both are stated.
@@ -100,8 +101,8 @@ protected:
     bool endsTorn_ = false;
     /// Packets are missing within the next `length` bytes.
     bool HoldsGap(size_t length) const;
-    /// Drops a unit: its timestamps don't go on to the next one.
-    void Discard(size_t length, size_t timestampPlace);
+    /// Drops a unit: its timestamps don't go on to the next one. Whether it followed a gap.
+    bool Discard(size_t length, size_t timestampPlace);
     /// The payload length of the PES packet that begins with the data; 0 unknown.
     size_t GetPacketLength() const;
     /// The first one that no unit has taken; 0 none.

@@ -25,12 +25,12 @@ constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
 
 constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, kPrivateStream1 = 0xBD;
 
-/// So much is never missing, and no receiver that connects once more repeats so much: it is another recording
-/// whose clock follows that of the last one. What has no sound isn't television, and may lack any piece.
-bool IsElsewhere(int64_t lastClock, int64_t clock, bool hasSound) {
-    constexpr int64_t kLongestLoss = 90 * kTicksPerSecond;
+/// Where the clock goes back, or far on, another recording begins, or the same goes on much later: its
+/// pictures refer to none before. What has no sound isn't television, and may pause.
+bool IsElsewhere(int64_t lastClock, int64_t clock, bool hasSound, int64_t mostRepeated = 0,
+                 int64_t longestLoss = kMostApart) {
     const int64_t step = GetTimestampStep(lastClock, clock);
-    return lastClock != 0 && (step < -kMostApart || (hasSound && step > kLongestLoss));
+    return lastClock != 0 && (step < -mostRepeated || (hasSound && step > longestLoss));
 }
 
 /// A single false one is followed by one from elsewhere.
@@ -84,7 +84,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     windowPosition_ = position;
     windowStart_ = windowEnd_ = 0;
     clock_.Jump();
-    clockBefore_ = 0;
+    clockLeap_ = 0;
     steadyClock_ = {};
     packPosition_ = position;
     if (position == 0 && follower_.GoHome()) FollowProgram();
@@ -308,7 +308,9 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         if (clock_.LosesPackets(ref) && BeginsRecording(position)) NoteJoint(position);
         const int64_t before = clock_.Get().time;
         if (clock_.Note(ref, GetLongestHole())) {
-            clockBefore_ = std::exchange(isClockNew_, false) ? 0 : before;
+            const int64_t now = clock_.Get().time;
+            if (!std::exchange(isClockNew_, false) && IsElsewhere(before, now, clock_.HasSound()))
+                clockLeap_ = now;
             lostBeforeClock_ = unreadableBytes_;
         }
     }
@@ -337,12 +339,14 @@ bool CMPSDemuxer::TellsClock(int pid) const {
 }
 
 /// Where packets are missing, the source's clock tells whether it is another recording that goes on there.
-/// It comes some packets later, or right before in a packet that isn't counted, and may be false once.
+/// It comes some packets later, or before them where the counters of some streams go on by chance, and may be
+/// false once.
 bool CMPSDemuxer::BeginsRecording(int64_t position) const {
     constexpr size_t kBlock = av::kTSPacketSize * 128, kMostBlocks = 16;
+    constexpr int64_t kMoment = kTicksPerSecond / 5;
     std::vector<uint8_t> block(kBlock);
     std::optional<int64_t> first;
-    if (IsElsewhere(clockBefore_, clock_.Get().time, clock_.HasSound())) first = clock_.Get().time;
+    if (clockLeap_ != 0 && GetDistance(clockLeap_, clock_.Get().time) < kMoment) first = clock_.Get().time;
     for (size_t i = 0; i < kMostBlocks; ++i, position += kBlock) {
         block.resize(file_->ReadAtMost(block.data(), block.size(), position));
         for (size_t at = 0; at + av::kTSPacketSize <= block.size(); at += av::kTSPacketSize) {
@@ -362,6 +366,7 @@ bool CMPSDemuxer::BeginsRecording(int64_t position) const {
 void CMPSDemuxer::NoteJoint(int64_t position) {
     ++joints_;
     isClockNew_ = true;
+    clockLeap_ = 0;
     AddPlace(streamChanges_.joints, position);
 }
 
@@ -434,7 +439,10 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     clock_.Note(bytes, GetLongestHole());
     const bool isSteady = clock_.Get().breaks == steadyClock_.breaks;
     if (isSteady || GoesOn(time, bytes.subspan(4))) {
-        if (!isSteady && IsElsewhere(steadyClock_.time, time, clock_.HasSound())) NoteJoint(packPosition_);
+        // Packets aren't counted here: only the pictures themselves tell that some are missing, or repeated.
+        constexpr int64_t kLongestLoss = 90 * kTicksPerSecond;
+        if (!isSteady && IsElsewhere(steadyClock_.time, time, clock_.HasSound(), kMostApart, kLongestLoss))
+            NoteJoint(packPosition_);
         steadyClock_ = clock_.Get();
     }
     lostBeforeClock_ = unreadableBytes_;

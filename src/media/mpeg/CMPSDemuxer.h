@@ -176,7 +176,7 @@ private:
     int64_t titleDuration_ = 0;  // by a disc's tables; 0 unknown
     SourceClock clock_;
     ClockReading steadyClock_;     // of the last pack whose clock wasn't a single false one
-    int64_t clockBefore_ = 0;      // what a transport stream's clock said before; 0 none of this recording
+    int64_t clockLeap_ = 0;        // to where a transport stream's clock has leapt; 0 nowhere since a joint
     bool isClockNew_ = false;      // since it was told last another recording has begun
     int32_t joints_ = 0;           // of recordings
     int64_t lostBeforeClock_ = 0;  // bytes that couldn't be read

@@ -185,6 +185,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
     answer.followsGap = unit.followsGap;
+    answer.hasSkippedGap = unit.hasSkippedGap;
     answer.lacksReference = unit.lacksReference;
     answer.lacksKey = unit.lacksKey;
     answer.mayBeTorn = unit.mayBeTorn;

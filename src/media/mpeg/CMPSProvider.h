@@ -28,6 +28,7 @@ struct MPSAccessUnit {
     bool mayFollowGap = false;                      // or an encoder has left out a few pictures
     /// So long before it pictures began that refer to earlier ones, and were left out; ticks.
     int64_t skippedTime = 0;
+    bool hasSkippedGap = false;  // pieces of the stream are missing before or between those
     /// MPEG-2 and H.264 number the pictures of a group: the ticks from the group's start to this one.
     std::optional<double> timeInGroup;
     /// Ticks that are missing since the last time code, where those tell it. An editor may have left them

@@ -56,8 +56,9 @@ void MPEGDamageWatch::Begin(int64_t time) {
 void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
     const bool beginsRecording = BeginsRecording(places_[stream], unit);
     // Recorders and editors go on with a key picture, damage with any.
-    followsLoss_ |=
-        stream == 0 && unit.followsGap && !beginsRecording && (unit.frameType > 1 || LacksPiece(unit));
+    const bool lacksPictures = unit.followsGap && (unit.frameType > 1 || LacksPiece(unit));
+    const bool hasSkippedLoss = unit.hasSkippedGap && GetClockJump(places_[stream], unit) > 0;
+    followsLoss_ |= stream == 0 && !beginsRecording && (lacksPictures || hasSkippedLoss);
     // Between them there may have been one that can't be read.
     const bool isReplaced = CountPassedBytes(stream) > places_[stream].passedBytes;
     if (stream == 0) FollowRecording(unit, beginsRecording && !isReplaced);
@@ -102,12 +103,19 @@ bool MPEGDamageWatch::MayBeLoss(int64_t jump) const {
     return jump > 0 && jump <= duration_ && (jump <= kLongest || !hasSound_);
 }
 
+/// By how much it has left the times since the stream's last unit; 0 where it hardly has.
+int64_t MPEGDamageWatch::GetClockJump(const Place& last, const MPSAccessUnit& unit) const {
+    constexpr int64_t kMoment = kTicksPerSecond / 5;
+    if (!last.clockOffset || unit.pts == 0 || unit.time == kNoTime || IsRawStream()) return 0;
+    const int64_t jump = GetTimestampStep(*last.clockOffset, unit.pts - unit.time);
+    return std::abs(jump) > kMoment ? jump : 0;
+}
+
 /// Where recordings were joined the clock is another one, and the second begins anywhere.
 bool MPEGDamageWatch::BeginsRecording(const Place& last, const MPSAccessUnit& unit) const {
-    constexpr int64_t kMoment = kTicksPerSecond / 5;
-    if (!last.clockOffset || unit.pts == 0 || unit.time == kNoTime || IsRawStream()) return false;
-    const int64_t jump = GetTimestampStep(*last.clockOffset, unit.pts - unit.time);
-    return std::abs(jump) > kMoment && (unit.frameType == 1 || !MayBeLoss(ToReaderTime(jump)));
+    const int64_t jump = GetClockJump(last, unit);
+    const bool beginsWithKey = unit.frameType == 1 && !unit.hasSkippedGap;
+    return jump != 0 && (beginsWithKey || !MayBeLoss(ToReaderTime(jump)));
 }
 
 /// Joined recordings begin anywhere between two key pictures, as the first one does. Before their pictures

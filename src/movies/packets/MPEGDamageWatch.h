@@ -50,6 +50,7 @@ private:
     void FollowRecording(const MPSAccessUnit& unit, bool begins);
     bool LacksPiece(const MPSAccessUnit& unit) const;
     bool MayBeLoss(int64_t jump) const;
+    int64_t GetClockJump(const Place& last, const MPSAccessUnit& unit) const;
     bool BeginsRecording(const Place& last, const MPSAccessUnit& unit) const;
     bool IsLeftOut(const Place& last, const MPSAccessUnit& next) const;
     void NoteEnd(const MPSAccessUnit& unit);

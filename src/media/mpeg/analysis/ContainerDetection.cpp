@@ -169,11 +169,16 @@ OSType DetectVideoCodec(std::span<const uint8_t> bytes) {
     return 0;
 }
 
-bool BeginsMPEG2Picture(std::span<const uint8_t> bytes) {
+OSType GetPictureCodec(std::span<const uint8_t> bytes) {
+    constexpr uint8_t kMPEG2Picture = 0x00, kMPEG2Extension = 0xB5, kH264Delimiter = 0x09;
     const size_t header = FastFindStartCodePrefix(bytes.first(std::min<size_t>(bytes.size(), 5)));
-    if (header > 1 || header + 4 > bytes.size() || bytes[header + 3] != 0x00) return false;
-    const size_t extension = FastFindStartCodePrefix(bytes, header + 4);
-    return extension + 4 <= bytes.size() && bytes[extension + 3] == 0xB5;
+    if (header > 1 || header + 4 > bytes.size()) return 0;
+    const size_t next = FastFindStartCodePrefix(bytes, header + 4);
+    if (next + 4 > bytes.size()) return 0;
+    const uint8_t code = bytes[header + 3];
+    if (code == kMPEG2Picture && bytes[next + 3] == kMPEG2Extension) return FourCC("mpv ");
+    const bool isDelimiter = code == kH264Delimiter && next <= header + 6;  // no slice is so short
+    return isDelimiter ? FourCC("h264") : 0;
 }
 
 /// Slices of MPEG-2 have the codes of H.264's parameter sets, too, but not that of the delimiter before them.

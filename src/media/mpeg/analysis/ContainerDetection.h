@@ -26,7 +26,7 @@ size_t FindPack(std::span<const uint8_t> bytes);
 OSType DetectVideoCodec(std::span<const uint8_t> bytes);
 /// Of a sequence that begins with the bytes: 'mpv ', 'mp4v', 'h264' or 'hevc'; else 0.
 OSType GetSequenceCodec(std::span<const uint8_t> bytes);
-/// With its extension. In H.264 nothing looks so.
-bool BeginsMPEG2Picture(std::span<const uint8_t> bytes);
+/// Of a picture that begins with the bytes, and may be any: 'mpv ' or 'h264'; 0 where that can't be told.
+OSType GetPictureCodec(std::span<const uint8_t> bytes);
 /// The file's first bytes; fewer when it is shorter.
 std::vector<uint8_t> ReadBeginning(CBigFile& file, size_t count);

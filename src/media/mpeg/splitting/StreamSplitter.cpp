@@ -39,8 +39,10 @@ StreamSplitter::StreamSplitter(OSType codec)
 
 void StreamSplitter::Add(const MPSPacket& packet) {
     const std::pair source(packet.pid, packet.joints);
+    const bool goesOn = std::exchange(losses_, packet.losses) == packet.losses && packet.pid == source_.first;
+    if (packet.startsUnit || !goesOn) isInSequence_ = GetSequenceCodec(packet.payload) == codec_;
     const bool beginsSource = source != std::exchange(source_, source);
-    if (beginsSource) BeginSource(packet);
+    if (beginsSource) BeginSource();
     if (packet.newKey != newKey_) FollowTables(packet);
     if (packet.startsUnit) {
         isTorn_ = false;
@@ -64,10 +66,10 @@ void StreamSplitter::Add(const MPSPacket& packet) {
 }
 
 /// Recordings end and begin anywhere: the last unit may be torn, and pictures begin between two key pictures.
-/// So they may under another PID. Where they begin with their headers, it may be a film that was split.
-void StreamSplitter::BeginSource(const MPSPacket& packet) {
-    if (isForeign_ || isUnknown_ || (IsVideoCodec(codec_) && GetSequenceCodec(packet.payload) == codec_))
-        return;
+/// So they may under another PID. Where they begin with their headers, it may be a film that was split. That
+/// picture may have begun some packets before another stream has told that this is another recording.
+void StreamSplitter::BeginSource() {
+    if (isForeign_ || isUnknown_ || (IsVideoCodec(codec_) && isInSequence_)) return;
     EndCodec(0);
     if (!lastUnits_.empty()) lastUnits_.back().mayBeTorn = true;
     splitter_->Restart();
@@ -98,8 +100,8 @@ void StreamSplitter::FollowTables(const MPSPacket& packet) {
 /// pictures, too.
 void StreamSplitter::FollowSequence(const MPSPacket& packet) {
     if (codec_ != FourCC("mpv ") && codec_ != FourCC("h264")) return;
-    const OSType codec =
-        BeginsMPEG2Picture(packet.payload) ? FourCC("mpv ") : GetSequenceCodec(packet.payload);
+    const OSType picture = GetPictureCodec(packet.payload),
+                 codec = picture != 0 ? picture : GetSequenceCodec(packet.payload);
     if (codec == 0 || (codec == codec_ && !isForeign_)) return;
     if (!isForeign_) EndCodec(0);
     isForeign_ = codec == FourCC("hevc");

@@ -37,7 +37,7 @@ private:
     };
 
     void Forget();
-    void BeginSource(const MPSPacket& packet);
+    void BeginSource();
     void FollowTables(const MPSPacket& packet);
     void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
@@ -50,6 +50,8 @@ private:
     const OSType firstCodec_;
     int32_t newKey_ = av::kStreamNone;    // by the tables
     std::pair<int32_t, int32_t> source_;  // its PID, and the recordings before it
+    uint32_t losses_ = 0;                 // of packets, before the last one
+    bool isInSequence_ = false;           // in the first picture behind its headers
     bool isUnknown_ = false;              // they don't tell the codec: its data must, before they are cut
     OSType codec_;
     std::unique_ptr<AccessUnitSplitter> splitter_;

@@ -78,7 +78,18 @@ private:
             scanned_ = at + 3;
             Take(part, at);
         }
-        if (atEnd && hasPicture_) EmitPicture(GetData().size());
+        if (atEnd && hasPicture_) EmitPicture(GetData().size() - CountTornBytes());
+    }
+
+    /// Of a slice of which only the code is there: decoders refuse the whole picture for it, and some then
+    /// drop the one before.
+    size_t CountTornBytes() const {
+        constexpr size_t kNoSlice = 6;  // its code, and two bytes
+        constexpr uint8_t kLastSlice = 0xAF;
+        const std::span<const uint8_t> data = GetData(), end = data.last(std::min(data.size(), kNoSlice));
+        const size_t code = FastFindStartCodePrefix(end);
+        const bool isSlice = code + 3 < end.size() && end[code + 3] > 0 && end[code + 3] <= kLastSlice;
+        return isSlice ? end.size() - code : 0;
     }
 
     void Take(Part part, size_t at) {
@@ -109,7 +120,7 @@ private:
         const size_t timestampPlace = timestampsAtPicture_ ? pictureStart_ : 0;
         if (waitsForStart_ && !current_.canStart && ++skipped_ <= kMaxSkipped) {
             NoteSkipped();
-            Discard(length, timestampPlace);
+            hasSkippedGap_ |= Discard(length, timestampPlace);
             return;
         }
         waitsForStart_ = false;
@@ -118,6 +129,7 @@ private:
         unit.picture = current_;
         unit.duration = current_.duration;
         unit.skippedFrom = std::exchange(skippedFrom_, 0);
+        unit.hasSkippedGap = std::exchange(hasSkippedGap_, false);
         unit.lacksReference = unit.followsGap && current_.gap.isDoubtful;
         unit.lacksKey = unit.followsGap && current_.gap.isOutOfStep;
         unit.followsGap |= current_.gap.isOutOfStep;
@@ -136,6 +148,7 @@ private:
     bool waitsForStart_ = true;
     int skipped_ = 0;
     int64_t skippedFrom_ = 0;  // the first timestamp of those
+    bool hasSkippedGap_ = false;
 };
 
 class MPEG2Splitter : public VideoSplitter {
