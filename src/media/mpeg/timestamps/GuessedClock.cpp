@@ -12,8 +12,10 @@ bool IsNewer(const ClockReading& reading, const ClockReading& other) {
 
 }  // namespace
 
-ClockReading GuessedClock::Read(int32_t streamID, int64_t timestamp, const ClockReading& told) {
+ClockReading GuessedClock::Read(int32_t streamID, int64_t timestamp, bool hasDecodingTime,
+                                const ClockReading& told) {
     Stream& stream = streams_.try_emplace(streamID, Stream{newest_.breaks}).first->second;
+    stream.isOrdered |= hasDecodingTime;
     if (isSilent_ && IsNewer(told, lastTold_)) EndSilence(stream, timestamp, told);
     if (IsHeard(told)) stream.breaks = told.breaks + moreBreaks_;
     if (timestamp != 0) NoteTimestamp(stream, timestamp, told);
@@ -65,5 +67,6 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
 /// Long slides lie far apart, but not from the music that has gone on.
 bool GuessedClock::IsJump(const Stream& stream, int64_t timestamp) const {
     const int64_t step = stream.last.time != 0 ? GetTimestampStep(stream.last.time, timestamp) : 0;
-    return step < -kTicksPerSecond || std::min(step, GetTimestampStep(newest_.time, timestamp)) > kMostApart;
+    return step < (stream.isOrdered ? -kTicksPerSecond : -kMostApart) ||
+           std::min(step, GetTimestampStep(newest_.time, timestamp)) > kMostApart;
 }

@@ -23,12 +23,13 @@ constexpr int64_t kFarthestAhead = 60 * kTicksPerSecond;
 class GuessedClock {
 public:
     /// When a unit came that has this timestamp, or 0, and `told` is what the source has said last.
-    ClockReading Read(int32_t streamID, int64_t timestamp, const ClockReading& told);
+    ClockReading Read(int32_t streamID, int64_t timestamp, bool hasDecodingTime, const ClockReading& told);
 
 private:
     struct Stream {
-        uint32_t breaks;      // before its next unit
-        ClockReading last{};  // its last timestamp
+        uint32_t breaks;         // before its next unit
+        ClockReading last{};     // its last timestamp
+        bool isOrdered = false;  // by its timestamps, as they are those of decoding
     };
 
     bool IsHeard(const ClockReading& told) const;

@@ -28,7 +28,8 @@ void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
 void StreamTimeline::Add(Unit unit) {
     const bool isSubtitle = unit.kind == Unit::Kind::kSubtitles, wasDue = IsDue(unit);
     const int64_t told = unit.clock.time;
-    unit.clock = clock_.Read(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.clock);
+    unit.clock =
+        clock_.Read(unit.streamID, isSubtitle ? 0 : unit.timestamp, unit.hasDecodingTime, unit.clock);
     // A picture is added once it is whole, so behind later sound. And guesses are ahead of the clock.
     const bool isLate =
         newest_.breaks > unit.clock.breaks || (newest_.breaks == unit.clock.breaks && !isNewestGuess_ &&

@@ -48,7 +48,7 @@ TEST(StreamTimeline, KeepsAllTimestampsWhereTheClockIsToldLate) {
 }
 
 struct Stamped {
-    char stream;  // p pictures, s sound
+    char stream;  // p pictures, u pictures in any order, s sound
     double timestamp, clock;
     uint32_t breaks;
     std::optional<double> time;  // none where the timestamp is false
@@ -134,6 +134,13 @@ TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
           {'s', 5003, 5003, 1, 2.5},
           {'p', 5006, 5003, 1, 5.5},
           {'s', 5004, 5004, 1, 3.5}}},
+        {"pictures far apart, without decoding times",
+         {{'u', 100, 99, 0, 0},
+          {'u', 104, 103, 0, 4},
+          {'u', 102, 103, 0, 2},
+          {'u', 101, 103, 0, 1},
+          {'u', 103, 103, 0, 3},
+          {'u', 107, 106, 0, 7}}},
         {kHole,
          {{'p', 101, 100, 0, 0},
           {'p', 102, 101, 0, 1},
@@ -161,9 +168,9 @@ TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
         for (const Stamped& unit : units) {
             using enum StreamTimeline::Unit::Kind;
             timeline.Add({.streamID = unit.stream,
-                          .kind = unit.stream == 'p' ? kPictures : kSound,
+                          .kind = unit.stream == 's' ? kSound : kPictures,
                           .timestamp = toTicks(unit.timestamp),
-                          .hasDecodingTime = true,
+                          .hasDecodingTime = unit.stream != 'u',
                           .duration = kTicksPerSecond,
                           .clock = {toTicks(unit.clock), unit.breaks},
                           .contents = size_t(toTicks(unit.timestamp))});
