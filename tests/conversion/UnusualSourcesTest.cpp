@@ -339,8 +339,8 @@ ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6:r=48000 -af "vol
 del d[:[p for p in range(0, len(d), 188) if d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0][1]]"; cat a.ts b.ts >in.ts
 ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+gte(n,87)'" -vsync vfr good.mov)sh",
      "", "good.mov"},
-    {"JoinedRecordingsThatOverlap",  // by a second; sound goes on, and pictures with the next key picture
-     R"sh(coding="-c:v libx264 -bf 0 -g 40 -sc_threshold 0 -c:a mp2"; ff $V $A $coding a.ts; ff $V $A $coding -output_ts_offset 2 b.ts; edit b.ts "del d[:)sh" +
+    {"JoinedRecordingsThatOverlap",  // by two seconds; sound goes on, and pictures with the next key picture
+     R"sh(coding="-c:v libx264 -bf 0 -g 40 -sc_threshold 0 -c:a mp2"; ff $V $A $coding a.ts; ff $V $A $coding -output_ts_offset 1 b.ts; edit b.ts "del d[:)sh" +
          kPictures + R"sh([1]]"; cat a.ts b.ts >in.ts
 ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+between(n,114,148)',settb=1/1000,setpts='PTS-gte(N,75)*8'" -fps_mode passthrough -enc_time_base 1/1000 good.mov)sh",
      "", "good.mov"},

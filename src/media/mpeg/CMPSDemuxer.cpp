@@ -26,8 +26,9 @@ constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
 constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, kPrivateStream1 = 0xBD;
 
 /// Where the clock goes back, or far on, another recording begins, or the same goes on much later: its
-/// pictures refer to none before. What has no sound isn't television, and may pause.
-bool IsElsewhere(int64_t lastClock, int64_t clock, bool hasSound, int64_t mostRepeated = 0,
+/// pictures refer to none before. Receivers that connect once more repeat a moment. What has no sound isn't
+/// television, and may pause.
+bool IsElsewhere(int64_t lastClock, int64_t clock, bool hasSound, int64_t mostRepeated = kTicksPerSecond,
                  int64_t longestLoss = kMostApart) {
     const int64_t step = GetTimestampStep(lastClock, clock);
     return lastClock != 0 && (step < -mostRepeated || (hasSound && step > longestLoss));

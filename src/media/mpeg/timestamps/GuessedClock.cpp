@@ -15,8 +15,8 @@ bool IsNewer(const ClockReading& reading, const ClockReading& other) {
 ClockReading GuessedClock::Read(int32_t streamID, int64_t timestamp, bool hasDecodingTime,
                                 const ClockReading& told) {
     Stream& stream = streams_.try_emplace(streamID, Stream{newest_.breaks}).first->second;
-    stream.isOrdered |= hasDecodingTime;
     if (isSilent_ && IsNewer(told, lastTold_)) EndSilence(stream, timestamp, told);
+    stream.isOrdered |= hasDecodingTime || !IsHeard(told);
     if (IsHeard(told)) stream.breaks = told.breaks + moreBreaks_;
     if (timestamp != 0) NoteTimestamp(stream, timestamp, told);
     if (IsHeard(told)) return {told.time, stream.breaks};

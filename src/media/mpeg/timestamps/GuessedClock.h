@@ -29,7 +29,7 @@ private:
     struct Stream {
         uint32_t breaks;         // before its next unit
         ClockReading last{};     // its last timestamp
-        bool isOrdered = false;  // by its timestamps, as they are those of decoding
+        bool isOrdered = false;  // by its timestamps; pictures without those of decoding may not be
     };
 
     bool IsHeard(const ClockReading& told) const;
