@@ -40,7 +40,7 @@ StreamSplitter::StreamSplitter(OSType codec)
 void StreamSplitter::Add(const MPSPacket& packet) {
     const std::pair source(packet.pid, packet.joints);
     const bool goesOn = std::exchange(losses_, packet.losses) == packet.losses && packet.pid == source_.first;
-    if (packet.startsUnit || !goesOn) isInSequence_ = GetSequenceCodec(packet.payload) == codec_;
+    if (packet.startsUnit || !goesOn) sequence_ = GetSequenceCodec(packet.payload);
     const bool beginsSource = source != std::exchange(source_, source);
     if (beginsSource) BeginSource();
     if (packet.newKey != newKey_) FollowTables(packet);
@@ -69,7 +69,7 @@ void StreamSplitter::Add(const MPSPacket& packet) {
 /// So they may under another PID. Where they begin with their headers, it may be a film that was split. That
 /// picture may have begun some packets before another stream has told that this is another recording.
 void StreamSplitter::BeginSource() {
-    if (isForeign_ || isUnknown_ || (IsVideoCodec(codec_) && isInSequence_)) return;
+    if (isForeign_ || isUnknown_ || (IsVideoCodec(codec_) && sequence_ == codec_)) return;
     EndCodec(0);
     if (!lastUnits_.empty()) lastUnits_.back().mayBeTorn = true;
     splitter_->Restart();
@@ -100,8 +100,7 @@ void StreamSplitter::FollowTables(const MPSPacket& packet) {
 /// pictures, too.
 void StreamSplitter::FollowSequence(const MPSPacket& packet) {
     if (codec_ != FourCC("mpv ") && codec_ != FourCC("h264")) return;
-    const OSType picture = GetPictureCodec(packet.payload),
-                 codec = picture != 0 ? picture : GetSequenceCodec(packet.payload);
+    const OSType picture = GetPictureCodec(packet.payload), codec = picture != 0 ? picture : sequence_;
     if (codec == 0 || (codec == codec_ && !isForeign_)) return;
     if (!isForeign_) EndCodec(0);
     isForeign_ = codec == FourCC("hevc");

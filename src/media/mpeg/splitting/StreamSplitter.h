@@ -51,7 +51,7 @@ private:
     int32_t newKey_ = av::kStreamNone;    // by the tables
     std::pair<int32_t, int32_t> source_;  // its PID, and the recordings before it
     uint32_t losses_ = 0;                 // of packets, before the last one
-    bool isInSequence_ = false;           // in the first picture behind its headers
+    OSType sequence_ = 0;                 // whose headers the last PES packet began with; 0 none
     bool isUnknown_ = false;              // they don't tell the codec: its data must, before they are cut
     OSType codec_;
     std::unique_ptr<AccessUnitSplitter> splitter_;

@@ -28,6 +28,7 @@ public:
         waitsForStart_ = skipped_ <= kMaxSkipped || current_.width == 0;
         if (waitsForStart_) skipped_ = 0;
         skippedFrom_ = 0;
+        hasSkippedGap_ = false;
     }
 
 protected:
@@ -81,15 +82,16 @@ private:
         if (atEnd && hasPicture_) EmitPicture(GetData().size() - CountTornBytes());
     }
 
-    /// Of a slice of which only the code is there: decoders refuse the whole picture for it, and some then
-    /// drop the one before.
+    /// Of a slice of which only the code is there, behind others: decoders refuse the whole picture for it,
+    /// and some then drop the one before.
     size_t CountTornBytes() const {
         constexpr size_t kNoSlice = 6;  // its code, and two bytes
         constexpr uint8_t kLastSlice = 0xAF;
         const std::span<const uint8_t> data = GetData(), end = data.last(std::min(data.size(), kNoSlice));
         const size_t code = FastFindStartCodePrefix(end);
-        const bool isSlice = code + 3 < end.size() && end[code + 3] > 0 && end[code + 3] <= kLastSlice;
-        return isSlice ? end.size() - code : 0;
+        if (code + 3 >= end.size() || end[code + 3] == 0 || end[code + 3] > kLastSlice) return 0;
+        const size_t torn = end.size() - code;
+        return data.size() - torn > pictureStart_ ? torn : 0;
     }
 
     void Take(Part part, size_t at) {

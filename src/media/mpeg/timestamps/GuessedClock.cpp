@@ -16,6 +16,7 @@ ClockReading GuessedClock::Read(int32_t streamID, int64_t timestamp, bool hasDec
                                 const ClockReading& told) {
     Stream& stream = streams_.try_emplace(streamID, Stream{newest_.breaks}).first->second;
     if (isSilent_ && IsNewer(told, lastTold_)) EndSilence(stream, timestamp, told);
+    // Where no clock speaks against it, a step back is taken for a jump.
     stream.isOrdered |= hasDecodingTime || !IsHeard(told);
     if (IsHeard(told)) stream.breaks = told.breaks + moreBreaks_;
     if (timestamp != 0) NoteTimestamp(stream, timestamp, told);

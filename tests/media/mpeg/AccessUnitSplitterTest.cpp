@@ -1,0 +1,34 @@
+#include "media/mpeg/AccessUnitSplitter.h"
+#include "support/Tools.h"
+
+#include <algorithm>
+
+/// Of a later slice the code alone makes decoders drop the picture before. Of the first one it is all that
+/// there is, and an empty unit would tell them that the stream ends.
+TEST(AccessUnitSplitter, LeavesOutTheCodeOfATornSliceButNoPicture) {
+    const ScratchFolder folder;
+    constexpr std::tuple<const char*, OSType, const char*, uint8_t, bool> kCodings[] = {
+        {"film.m2v", FourCC("mpv "), "-c:v mpeg2video", 5, false},
+        {"film.h264", FourCC("h264"), "-c:v libx264 -bf 0 -threads 1", 0x41, true}};
+    for (const auto& [name, codec, coding, slice, isFirst] : kCodings) {
+        SCOPED_TRACE(name);
+        const std::string path = folder / name;
+        RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=0.4 " + std::string(coding) + " " + path);
+        std::vector<uint8_t> film = ReadWholeFile(path);
+        const uint8_t code[] = {0, 0, 1, slice};
+        film.erase(std::ranges::find_end(film, code).end() + 2, film.end());
+
+        const auto splitter = AccessUnitSplitter::Create(codec);
+        MPSPacket packet;
+        packet.payload = film;
+        packet.startsUnit = true;
+        splitter->Add(packet);
+        splitter->Finish();
+        std::vector<uint8_t> last;
+        int units = 0;
+        for (; splitter->HasUnit(); ++units) last = splitter->TakeUnit().bytes;
+        EXPECT_EQ(units, 10);
+        ASSERT_GE(last.size(), 6u);
+        EXPECT_EQ(std::ranges::equal(std::span(last).last(6).first(4), code), isFirst);
+    }
+}
