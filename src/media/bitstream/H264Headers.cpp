@@ -114,11 +114,13 @@ bool BeginsPicture(const H264SliceHeader& slice, const H264SliceHeader& last,
            (!anyOrder && slice.first_mb_in_slice < last.first_mb_in_slice);
 }
 
+/// Where a field is missing, the one before it may look like the first half of the next frame. But no frame
+/// becomes a reference by its second field.
 bool IsOtherField(const H264SliceHeader& slice, const H264SliceHeader& first) {
     const uint32_t frame_num = first.clearsReferences ? 0 : first.frame_num;
     return slice.field_pic_flag && first.field_pic_flag &&
            slice.bottom_field_flag != first.bottom_field_flag && slice.frame_num == frame_num &&
-           (first.IsIDR() || !slice.IsIDR());
+           (first.IsIDR() || !slice.IsIDR()) && (first.IsReference() || !slice.IsReference());
 }
 
 double RepeatFactor(const H264StreamInfo& info) {

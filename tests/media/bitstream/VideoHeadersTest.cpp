@@ -299,6 +299,24 @@ TEST(VideoHeaders, TwoFieldPicturesAreOneFrame) {
     }
 }
 
+/// Recordings may begin between the fields of a frame. The one that is there has the number of the key frame
+/// behind it.
+TEST(VideoHeaders, AFieldWhoseOtherOneIsMissingTakesNoKeyPicture) {
+    std::vector<uint8_t> stream = field_video::MakeH264(1, true);
+    constexpr struct {
+        uint8_t nalHeader;
+        uint32_t type;
+        bool isBottom;
+    } kFields[] = {{0x01, 6, true}, {0x61, 7, false}, {0x61, 7, true}};
+    for (const auto& [nalHeader, type, isBottom] : kFields) {
+        BitWriter slice;
+        slice.UE(0).UE(type).UE(0).Bits(4, 1).Bits(1, 1).Bits(1, isBottom).Bits(4, 2).Bits(8, 0);
+        field_video::AppendH264Macroblock(slice);
+        AppendUnit(stream, nalHeader, slice);
+    }
+    EXPECT_EQ(ReadH264(stream).pictures, "Iit0 Bib0 Iit0 ");
+}
+
 TEST(VideoHeaders, H264PictureOrderIsTheOneOnScreen) {
     ScratchFolder scratch;
     const std::string path = scratch / "clip.264";
