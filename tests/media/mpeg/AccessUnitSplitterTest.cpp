@@ -32,3 +32,26 @@ TEST(AccessUnitSplitter, LeavesOutTheCodeOfATornSliceButNoPicture) {
         EXPECT_EQ(std::ranges::equal(std::span(last).last(6).first(4), code), isFirst);
     }
 }
+
+/// A recording may begin behind the configuration of its sound. What can't be decoded before the next one has
+/// taken its packet's timestamp all the same.
+TEST(AccessUnitSplitter, GivesNoTimestampOfAnUnreadableFrameToTheNextOne) {
+    const ScratchFolder folder;
+    const std::string path = folder / "sound.latm";
+    RunFFmpeg("-f lavfi -i sine=d=0.5 -c:a aac -smc-interval 5 -f latm " + path);
+    const std::vector<uint8_t> sound = ReadWholeFile(path);
+    const auto splitter = AccessUnitSplitter::Create(FourCC("loas"));
+    MPSPacket packet;
+    for (size_t at = 0, end, frame = 0; at < sound.size(); at = end, ++frame) {
+        end = at + 3 + ((sound[at + 1] & 0x1F) << 8 | sound[at + 2]);
+        packet.payload = std::span(sound).subspan(at, end - at);
+        packet.pts = frame % 4 == 3 ? int64_t(frame) : 0;
+        packet.startsUnit = packet.pts != 0;
+        if (frame > 0) splitter->Add(packet);
+    }
+    splitter->Finish();
+    std::vector<int64_t> timestamps;
+    while (splitter->HasUnit()) timestamps.push_back(splitter->TakeUnit().pts);
+    timestamps.resize(7);
+    EXPECT_EQ(timestamps, (std::vector<int64_t>{0, 0, 7, 0, 0, 0, 11}));  // from the sixth frame on
+}

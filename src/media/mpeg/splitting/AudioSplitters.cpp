@@ -21,7 +21,7 @@ struct Frame {
     enum Kind { kNone, kNeedsMore, kFound };
     Kind kind = kNone;
     size_t length = 0;
-    double duration = 0;  // ticks
+    double duration = 0;  // ticks; 0 can't be decoded
 
     static Frame Found(int32_t length, int32_t samples, int32_t sampleRate) {
         if (length <= 0 || sampleRate <= 0) return {};
@@ -63,12 +63,16 @@ private:
             const bool isProved = isWhole && (goesOn || FollowsFrame(data.subspan(frame.length), atEnd));
             if (isWhole && !isProved && !atEnd && data.size() - frame.length < kHeaderSize) break;
             if (isWhole && isProved) {
-                Drop(at);
-                at = 0;
-                AccessUnit& unit = Emit(frame.length);
-                unit.duration = duration_ = frame.duration;
-                unit.followsGap |= std::exchange(lacksData_, false);
+                Drop(std::exchange(at, 0));
+                duration_ = frame.duration;
                 isAligned_ = true;
+                if (duration_ == 0) {
+                    Discard(frame.length, 0);
+                    continue;
+                }
+                AccessUnit& unit = Emit(frame.length);
+                unit.duration = duration_;
+                unit.followsGap |= std::exchange(lacksData_, false);
             } else {
                 lacksData_ |= std::exchange(isAligned_, false);
                 ++at;
@@ -141,9 +145,10 @@ class LOASSplitter : public FrameSplitter {
         if (header >> 13 != 0x2B7) return {};
         const int32_t length = int32_t(kHeader + (header & 0x1FFF));
         if (size_t(length) > bytes.size()) return {Frame::kNeedsMore};
-        // A frame may rely on the configuration of one before it.
+        // A frame may rely on the configuration of one before it, and a recording begin behind that.
         AACFrameInfo info;
         if (ParseLOASFrameInfo(bytes.first(size_t(length)), info, state_) == noErr) last_ = info;
+        if (last_.sampleRate <= 0) return {Frame::kFound, size_t(length)};
         return Frame::Found(length, last_.samplesPerFrame, last_.sampleRate);
     }
     LATMState state_;
