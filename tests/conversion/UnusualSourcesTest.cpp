@@ -315,6 +315,10 @@ for p in range(len(d) // 376 * 188, len(d), 188):
      "ff $V $A -c:v mpeg2video -c:a mp2 good.ts; cp good.ts in.ts; " +
          WithLaterClock("len(d) // 376 * 188", 0.75),
      "duration: 3.0", "good.ts"},
+    {"ClockThatStepsOnWithoutDecodingTimes",
+     "ff $V $A -c:v libx264 -bf 0 -c:a mp2 good.ts; cp good.ts in.ts; " +
+         WithLaterClock("len(d) // 376 * 188", 0.36),
+     "duration: 3.0", "good.ts"},
     {"ClockThatJumpsAtTheFirstKeyPicture",
      "ff $V $A -c:v mpeg2video -g 12 -c:a mp2 in.ts; edit in.ts \"del d[:" + kPictures + "[3]]\"; " +
          WithLaterClock(kPictures + "[9]", 900) +

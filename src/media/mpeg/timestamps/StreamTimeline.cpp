@@ -136,14 +136,17 @@ bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace
 
 /// The time of the unit's timestamp, or where it goes on without one.
 int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
+    constexpr int kEnough = 25;
     if (unit.timestamp != 0) {
         const int64_t last = std::exchange(lastTimestamp, unit.timestamp),
                       way = GetTimestampStep(last, unit.timestamp);
-        if (way > 0 && way <= kTicksPerSecond) step = way;
+        const bool isEven = way > 0 && way <= kTicksPerSecond;
+        if (isEven) step = way;
+        evenSteps = isEven ? evenSteps + 1 : 0;
         end = double(Unwrap(unit.timestamp + stretchOffset, std::llround(end)));
         offset = std::llround(end) - unit.timestamp;
         lead = GetTimestampStep(unit.clock.time, unit.timestamp);
-        isOrdered |= unit.hasDecodingTime;
+        isOrdered |= unit.hasDecodingTime || evenSteps >= kEnough;
     }
     const int64_t time = std::llround(end);
     end += unit.duration > 0 ? unit.duration : double(unit.timestamp != 0 ? step : 0);
