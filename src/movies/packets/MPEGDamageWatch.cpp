@@ -54,6 +54,8 @@ void MPEGDamageWatch::Begin(int64_t time) {
 }
 
 void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
+    // It may be the next recording's, and its time wrong.
+    if (unit.mayBeTorn) return NoteEnd(unit);
     const bool beginsRecording = BeginsRecording(places_[stream], unit);
     // Recorders and editors go on with a key picture, damage with any.
     const bool lacksPictures = unit.followsGap && (unit.frameType > 1 || LacksPiece(unit));
