@@ -49,7 +49,7 @@ bool SourceClock::LosesPackets(const av::TSPacketRef& packet) const {
 /// Some sources tell their clock so seldom that many come in between.
 int64_t SourceClock::GetLongestPacketOfSound() const {
     constexpr int64_t kLongest = kTicksPerSecond;
-    return heardPackets_ > 0 ? std::min(2 * heardTime_ / heardPackets_, kLongest) : kLongest;
+    return heardPackets_ > 0 ? std::min(4 * heardTime_ / heardPackets_, kLongest) : kLongest;
 }
 
 void SourceClock::Follow(int64_t time, int64_t longestHole) {
@@ -62,7 +62,7 @@ void SourceClock::Follow(int64_t time, int64_t longestHole) {
     // Sound that is there doesn't pause.
     const bool mayLack = lacksPackets_ || !countsPackets_ || silence_ > kTicksPerSecond;
     const int64_t longest =
-        mayLack ? kLongestLoss : std::clamp(3 * lastStep_, kTicksPerSecond / 4, kLongestLoss);
+        mayLack ? kLongestLoss : std::clamp(4 * lastStep_, kTicksPerSecond / 4, kLongestLoss);
     const bool isBreak = step > std::max(longest, longestHole) && !isPause;
     if (step > 0) lastStep_ = step;
     if (hasSound_ && !isBreak) {

@@ -4,7 +4,7 @@
 // - the source announces it,
 // - it goes back,
 // - it goes on by more than ten seconds: less may have been lost there,
-// - it goes on by more than three times the step before, and nothing can have been lost: sound comes, packets
+// - it goes on by more than four times the step before, and nothing can have been lost: sound comes, packets
 //   are counted, and none is missing.
 //
 // A pause of up to an hour is no break, as sources may not tell the clock while their pictures stand still:
