@@ -355,8 +355,9 @@ const Case kCases[] = {
      0, "A piece of “.*h263” is missing after 0\\.4 seconds"},
     {"JoinedH263", "ff $V -c:v h263 a.h263; cat a.h263 a.h263 >in.h263", 0, ""},
     {"RawH265WithAPieceMissing",
-     "ff $V -c:v libx265 -x265-params log-level=none:keyint=40 in.hevc; edit in.hevc 'a = len(d) // 3; del "
-     "d[a:2 * a]'",
+     // With threads the encoder writes another film each time, and the piece may end at a key picture.
+     "ff $V -c:v libx265 -x265-params log-level=none:pools=none:frame-threads=1:keyint=40 in.hevc; "
+     "edit in.hevc 'a = len(d) // 3; del d[a:2 * a]'",
      0, "A piece of “.*hevc” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
     {"CutH265", CutOff("-c:v libx265 -x265-params log-level=none:pools=none:frame-threads=1", "in.hevc"), 0,
      kBreaksOff},
