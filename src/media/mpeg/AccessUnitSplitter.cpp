@@ -88,10 +88,10 @@ AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
     return unit;
 }
 
-bool AccessUnitSplitter::Discard(size_t length, size_t timestampPlace) {
-    const bool followsGap = Emit(length, timestampPlace).followsGap;
+AccessUnit AccessUnitSplitter::Discard(size_t length, size_t timestampPlace) {
+    AccessUnit unit = std::move(Emit(length, timestampPlace));
     units_.pop_back();
-    return followsGap;
+    return unit;
 }
 
 void AccessUnitSplitter::Drop(size_t length) {

@@ -101,8 +101,8 @@ protected:
     bool endsTorn_ = false;
     /// Packets are missing within the next `length` bytes.
     bool HoldsGap(size_t length) const;
-    /// Drops a unit: its timestamps don't go on to the next one. Whether it followed a gap.
-    bool Discard(size_t length, size_t timestampPlace);
+    /// Drops a unit: its timestamps don't go on to the next one.
+    AccessUnit Discard(size_t length, size_t timestampPlace);
     /// The payload length of the PES packet that begins with the data; 0 unknown.
     size_t GetPacketLength() const;
     /// The first one that no unit has taken; 0 none.

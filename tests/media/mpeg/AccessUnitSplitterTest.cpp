@@ -33,12 +33,12 @@ TEST(AccessUnitSplitter, LeavesOutTheCodeOfATornSliceButNoPicture) {
     }
 }
 
-/// A recording may begin behind the configuration of its sound. What can't be decoded before the next one has
-/// taken its packet's timestamp all the same.
-TEST(AccessUnitSplitter, GivesNoTimestampOfAnUnreadableFrameToTheNextOne) {
+/// A recording may begin behind the configuration of its sound. What can't be decoded before the next one
+/// takes its time all the same.
+TEST(AccessUnitSplitter, CountsUnreadableFramesInTheTimeOfTheNextOne) {
     const ScratchFolder folder;
     const std::string path = folder / "sound.latm";
-    RunFFmpeg("-f lavfi -i sine=d=0.5 -c:a aac -smc-interval 5 -f latm " + path);
+    RunFFmpeg("-f lavfi -i sine=d=0.5:r=48000 -c:a aac -smc-interval 5 -f latm " + path);
     const std::vector<uint8_t> sound = ReadWholeFile(path);
     const auto splitter = AccessUnitSplitter::Create(FourCC("loas"));
     MPSPacket packet;
@@ -53,5 +53,7 @@ TEST(AccessUnitSplitter, GivesNoTimestampOfAnUnreadableFrameToTheNextOne) {
     std::vector<int64_t> timestamps;
     while (splitter->HasUnit()) timestamps.push_back(splitter->TakeUnit().pts);
     timestamps.resize(7);
-    EXPECT_EQ(timestamps, (std::vector<int64_t>{0, 0, 7, 0, 0, 0, 11}));  // from the sixth frame on
+    // From the sixth frame on, the third one of its packet.
+    constexpr int64_t kDuration = 1024 * kTicksPerSecond / 48000;
+    EXPECT_EQ(timestamps, (std::vector<int64_t>{3 + 2 * kDuration, 0, 7, 0, 0, 0, 11}));
 }

@@ -10,8 +10,10 @@
 #include "media/bitstream/MPEGAudioHeaders.h"
 #include "media/mpeg/AccessUnitSplitter.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/timestamps/Timestamp.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -39,6 +41,7 @@ public:
     void Restart() override {
         AccessUnitSplitter::Restart();
         isAligned_ = lacksData_ = endsTorn_ = false;
+        unreadable_ = {};
     }
 
 protected:
@@ -67,10 +70,15 @@ private:
                 duration_ = frame.duration;
                 isAligned_ = true;
                 if (duration_ == 0) {
-                    Discard(frame.length, 0);
+                    const AccessUnit unit = Discard(frame.length, 0);
+                    if (unit.pts != 0 || unit.followsGap) unreadable_ = {unit.pts};
+                    ++unreadable_.frames;
                     continue;
                 }
                 AccessUnit& unit = Emit(frame.length);
+                const auto [pts, frames] = std::exchange(unreadable_, {});
+                if (unit.pts == 0 && pts != 0 && !unit.followsGap)
+                    unit.pts = (pts + std::llround(frames * duration_)) & kTimestampMask;
                 unit.duration = duration_;
                 unit.followsGap |= std::exchange(lacksData_, false);
             } else {
@@ -91,6 +99,10 @@ private:
     bool isAligned_ = false;  // the data begins behind a frame
     double duration_ = 0;     // of the last frame
     bool lacksData_ = false;  // something else followed the last frame
+    struct {
+        int64_t pts = 0;  // of the first one
+        int frames = 0;
+    } unreadable_;  // since the last timestamp
 };
 
 class MPEGAudioSplitter : public FrameSplitter {

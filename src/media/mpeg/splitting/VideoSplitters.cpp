@@ -122,7 +122,7 @@ private:
         const size_t timestampPlace = timestampsAtPicture_ ? pictureStart_ : 0;
         if (waitsForStart_ && !current_.canStart && ++skipped_ <= kMaxSkipped) {
             NoteSkipped();
-            hasSkippedGap_ |= Discard(length, timestampPlace);
+            hasSkippedGap_ |= Discard(length, timestampPlace).followsGap;
             return;
         }
         waitsForStart_ = false;
