@@ -87,11 +87,12 @@ const StreamTimeline::Stream* StreamTimeline::FindStream(int32_t streamID) const
 }
 
 /// Whether it begins where its stream has ended, or up to `longestGap` later. Without decoding times the
-/// order isn't known: then a second before or behind will do.
+/// order isn't known, unless many have come in order: then a second before or behind will do.
 bool StreamTimeline::GoesOn(const Unit& unit, const Stream* stream, int64_t longestGap) const {
     if (!stream) return IsDue(unit);
+    constexpr int kMany = 25;
     const int64_t lateness = GetTimestampStep(int64_t(stream->end), unit.timestamp + FindOffset(unit.clock));
-    if (!stream->isOrdered) return std::abs(lateness) <= kTicksPerSecond;
+    if (!stream->isOrdered && stream->evenSteps < kMany) return std::abs(lateness) <= kTicksPerSecond;
     return lateness >= -kRounding && lateness <= longestGap;
 }
 
@@ -136,7 +137,6 @@ bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace
 
 /// The time of the unit's timestamp, or where it goes on without one.
 int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
-    constexpr int kEnough = 25;
     if (unit.timestamp != 0) {
         const int64_t last = std::exchange(lastTimestamp, unit.timestamp),
                       way = GetTimestampStep(last, unit.timestamp);
@@ -146,7 +146,7 @@ int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
         end = double(Unwrap(unit.timestamp + stretchOffset, std::llround(end)));
         offset = std::llround(end) - unit.timestamp;
         lead = GetTimestampStep(unit.clock.time, unit.timestamp);
-        isOrdered |= unit.hasDecodingTime || evenSteps >= kEnough;
+        isOrdered |= unit.hasDecodingTime;
     }
     const int64_t time = std::llround(end);
     end += unit.duration > 0 ? unit.duration : double(unit.timestamp != 0 ? step : 0);

@@ -77,7 +77,7 @@ private:
         int64_t step = 0;        // the last one of up to a second between timestamps; 0 slides
         int64_t lead = 0;        // of the last timestamp before the clock
         int evenSteps = 0;       // since one that wasn't
-        bool isOrdered = false;  // by its timestamps: those of decoding, or no picture comes before its turn
+        bool isOrdered = false;  // by its timestamps, as they are those of decoding
         struct Moment {
             int64_t timestamp;
             size_t contents;

@@ -141,6 +141,14 @@ TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
           {'u', 101, 103, 0, 1},
           {'u', 103, 103, 0, 3},
           {'u', 107, 106, 0, 7}}},
+        {"the same behind many pictures in order",
+         [] {
+             std::vector<Stamped> units;
+             for (int i = 0; i < 30; ++i) units.push_back({'u', 100.0 + i, 99.0 + i, 0, i});
+             for (const int i : {33, 31, 30, 32, 36})
+                 units.push_back({'u', 100.0 + i, i < 36 ? 132.0 : 135.0, 0, i});
+             return units;
+         }()},
         {kHole,
          {{'p', 101, 100, 0, 0},
           {'p', 102, 101, 0, 1},
