@@ -635,6 +635,23 @@ const Case kCases[] = {
      "edit b.ts \"del d[:[p for p in range(0, len(d), 188) if d[p + 1] & 95 == 65 and d[p + 2] == 0][1]]\"; "
      "cat a.ts b.ts >in.ts",
      0, ""},
+    {"JoinedRecordingWhoseCountersOnlyBreakBehindItsKeyPicture",
+     R"sh(for i in 'a 0' 'b 19'; do set -- $i
+            ff -f lavfi -i smptebars=s=176x144:r=25:d=7 ${A/d=3/d=7} -c:v mpeg2video -g 25 -c:a mp2 \
+               -output_ts_offset $2 $1.ts
+        done
+        cat a.ts b.ts >in.ts; edit in.ts "
+start = $(stat -c %s a.ts)
+pictures = [p for p in range(0, len(d), 188) if d[p + 1] & 95 == 65 and d[p + 2] == 0]
+second = [p for p in pictures if p > start][1]
+d[second:second] = d[start:start + 564]  # the tables
+del d[start:start + 564]
+breaks, counters = {pictures[25], *range(second - 564, second, 188)}, {}
+for p in range(0, len(d), 188):
+    pid = d[p + 1] & 31, d[p + 2]
+    counters[pid] = counters.get(pid, 0) + (d[p + 3] >> 4 & 1) + 3 * (p in breaks)
+    d[p + 3] = d[p + 3] & 240 | counters[pid] & 15")sh",
+     0, ""},
     {"RecordingWithoutItsAdvertisements",
      "ff $V $A -c:v libx264 -level 1 -x264opts open-gop=1:keyint=8:min-keyint=8 in.ts; edit in.ts \"k = [p "
      "for p in range(0, len(d), 188) if d[p + 1:p + 3] == b'A\\0' and d[p + 3] & 32 and d[p + 5] & 64]\n"
