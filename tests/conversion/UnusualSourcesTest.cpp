@@ -324,6 +324,17 @@ for p in range(len(d) // 376 * 188, len(d), 188):
          WithLaterClock(kPictures + "[9]", 900) +
          "; ff -f lavfi -i testsrc2=s=176x144:r=25:d=2.52 -f lavfi -i sine=d=2.52 good.mov",
      "duration: 2.5", "good.mov"},
+    {"ProgramStreamWhoseClockJumps",  // between two key pictures, and nothing is missing
+     R"sh(ff $V $A -c:v mpeg2video -g 50 -c:a mp2 -f vob good.mpg; cp good.mpg in.mpg; edit in.mpg "
+for pack in range(len(d) // 4096 * 2048, len(d), 2048):
+    struct.pack_into('>I', d, pack + 4, struct.unpack_from('>I', d, pack + 4)[0] + (9000 << 11))
+    at = pack + 14
+    while at < pack + 2048:
+        stamps = (0, 0, 1, 2)[d[at + 7] >> 6] if d[at + 3] in (0xC0, 0xE0) else 0
+        for stamp in range(at + 10, at + 10 + 5 * stamps, 5):
+            struct.pack_into('>H', d, stamp, struct.unpack_from('>H', d, stamp)[0] + 18000)
+        at += 6 + (d[at + 4] << 8 | d[at + 5])")sh",
+     "duration: 3.0", "good.mpg"},
     {"FirstTimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0'))"), "duration: 3.0", "good.ts"},
     {"TimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0', len(d) // 2))"), "duration: 3.0",
      "good.ts"},

@@ -28,22 +28,15 @@ constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, 
 /// Where the clock goes back, or far on, another recording begins, or the same goes on much later: its
 /// pictures refer to none before. Receivers that connect once more repeat a moment. What has no sound isn't
 /// television, and may pause.
-bool IsElsewhere(int64_t lastClock, int64_t clock, bool hasSound, int64_t mostRepeated = kTicksPerSecond,
-                 int64_t longestLoss = kMostApart) {
+bool IsElsewhere(int64_t lastClock, int64_t clock, bool hasSound) {
+    constexpr int64_t kMostRepeated = kTicksPerSecond;
     const int64_t step = GetTimestampStep(lastClock, clock);
-    return lastClock != 0 && (step < -mostRepeated || (hasSound && step > longestLoss));
+    return lastClock != 0 && (step < -kMostRepeated || (hasSound && step > kMostApart));
 }
 
 /// A single false one is followed by one from elsewhere.
 bool GoesOn(int64_t clock, int64_t next) {
     return ((next - clock) & kTimestampMask) <= kTicksPerSecond;
-}
-
-/// Behind a program stream's pack header, which may be the last one.
-bool GoesOn(int64_t clock, std::span<const uint8_t> bytes) {
-    constexpr uint8_t kStart[] = {0, 0, 1, kPackHeader};
-    const auto next = std::ranges::search(bytes, kStart).begin();
-    return next == bytes.end() || GoesOn(clock, ReadPackClock({next, bytes.end()}));
 }
 
 /// Unless it was passed before.
@@ -86,7 +79,6 @@ void CMPSDemuxer::Seek(int64_t position) {
     windowStart_ = windowEnd_ = 0;
     clock_.Jump();
     clockLeap_ = 0;
-    steadyClock_ = {};
     packPosition_ = position;
     if (position == 0 && follower_.GoHome()) FollowProgram();
     nextRange_ =
@@ -438,14 +430,6 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     if (bytes.size() < 14) return;
     const int64_t time = ReadPackClock(bytes);
     clock_.Note(bytes, GetLongestHole());
-    const bool isSteady = clock_.Get().breaks == steadyClock_.breaks;
-    if (isSteady || GoesOn(time, bytes.subspan(4))) {
-        // Packets aren't counted here: only the pictures themselves tell that some are missing, or repeated.
-        constexpr int64_t kLongestLoss = 90 * kTicksPerSecond;
-        if (!isSteady && IsElsewhere(steadyClock_.time, time, clock_.HasSound(), kMostApart, kLongestLoss))
-            NoteJoint(packPosition_);
-        steadyClock_ = clock_.Get();
-    }
     lostBeforeClock_ = unreadableBytes_;
     for (Followed* followed : {&sound_, &pictures_}) followed->follower.NoteClock(time);
     if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;

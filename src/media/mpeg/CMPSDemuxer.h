@@ -175,7 +175,6 @@ private:
     uint32_t passedRanges_ = 0;  // since the last jump
     int64_t titleDuration_ = 0;  // by a disc's tables; 0 unknown
     SourceClock clock_;
-    ClockReading steadyClock_;     // of the last pack whose clock wasn't a single false one
     int64_t clockLeap_ = 0;        // to where a transport stream's clock has leapt; 0 nowhere since a joint
     bool isClockNew_ = false;      // since it was told last another recording has begun
     int32_t joints_ = 0;           // of recordings

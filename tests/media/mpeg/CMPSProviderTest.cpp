@@ -553,32 +553,31 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
 /// Broadcasts change their PIDs at any moment, and recordings begin at any.
 TEST(CMPSProvider, PicturesOfAnotherSourceBeginWithAKeyPicture) {
     const struct {
-        const char *what, *extension, *second;
-        size_t packetSize;
+        const char *what, *second;
         bool beginsWithClock = false;
     } kSources[] = {
-        {"other PIDs", "ts", "-mpegts_start_pid 512 -output_ts_offset 2", 188},
-        {"another recording", "ts", "-output_ts_offset 2000", 188},
-        {"another recording, whose clock comes first", "ts", "-output_ts_offset 2000", 188, true},
-        {"another program stream", "vob", "-output_ts_offset 2000", 2048},
+        {"other PIDs", "-mpegts_start_pid 512 -output_ts_offset 2"},
+        {"another recording", "-output_ts_offset 2000"},
+        {"another recording, whose clock comes first", "-output_ts_offset 2000", true},
     };
+    constexpr size_t kPacketSize = av::kTSPacketSize;
     const ScratchFolder folder;
-    for (const auto& [what, extension, second, packetSize, beginsWithClock] : kSources) {
+    for (const auto& [what, second, beginsWithClock] : kSources) {
         SCOPED_TRACE(what);
-        const std::string coding = "-c:v mpeg2video -g 25 -c:a mp2 ", path = folder / "joined." + extension;
-        std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(folder / "a." + extension, coding));
-        const std::vector<uint8_t> next = ReadWholeFile(MakeClip(folder / "b." + extension, coding + second));
+        const std::string coding = "-c:v mpeg2video -g 25 -c:a mp2 ", path = folder / "joined.ts";
+        std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(folder / "a.ts", coding));
+        const std::vector<uint8_t> next = ReadWholeFile(MakeClip(folder / "b.ts", coding + second));
         const auto joint = int64_t(bytes.size());
-        const size_t begin = next.size() / packetSize / 3 * packetSize;
+        const size_t begin = next.size() / kPacketSize / 3 * kPacketSize;
         if (beginsWithClock) {  // in a packet without data, whose counter goes on by chance
-            size_t clock = begin, last = bytes.size() - packetSize;
-            while (av::TSPacketGetPCR({&next[clock]}) < 0) clock -= packetSize;
+            size_t clock = begin, last = bytes.size() - kPacketSize;
+            while (av::TSPacketGetPCR({&next[clock]}) < 0) clock -= kPacketSize;
             while (av::TSPacketRef{&bytes[last]}.GetPID() != av::TSPacketRef{&next[clock]}.GetPID())
-                last -= packetSize;
+                last -= kPacketSize;
             bytes.insert(bytes.end(), {0x47, next[clock + 1], next[clock + 2],
                                        uint8_t(0x20 | (bytes[last + 3] & 15)), 183, 0x10});
             bytes.insert(bytes.end(), &next[clock + 6], &next[clock + 12]);
-            bytes.resize(size_t(joint) + packetSize, 0xFF);
+            bytes.resize(size_t(joint) + kPacketSize, 0xFF);
         }
         bytes.insert(bytes.end(), next.begin() + ptrdiff_t(begin), next.end());
         WriteWholeFile(path, bytes);
