@@ -302,8 +302,10 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         const int64_t before = clock_.Get().time;
         if (clock_.Note(ref, GetLongestHole())) {
             const int64_t now = clock_.Get().time;
-            if (!std::exchange(isClockNew_, false) && IsElsewhere(before, now, clock_.HasSound()))
+            if (!std::exchange(isClockNew_, false) && IsElsewhere(before, now, clock_.HasSound())) {
                 clockLeap_ = now;
+                leapPosition_ = position;
+            }
             lostBeforeClock_ = unreadableBytes_;
         }
     }
@@ -321,6 +323,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     packet.streamID = GetStreamID(pid);
     packet.pid = pid;
     packet.joints = joints_;
+    packet.recordingStart = recordingStart_;
     packet.newKey = state.newKey;
     return true;
 }
@@ -331,15 +334,19 @@ bool CMPSDemuxer::TellsClock(int pid) const {
            (IsSelected(pid) && (hasChosen_ || !repair_.HasMeasured()));
 }
 
+bool CMPSDemuxer::HasJustLeapt() const {
+    constexpr int64_t kMoment = kTicksPerSecond / 5;
+    return clockLeap_ != 0 && GetDistance(clockLeap_, clock_.Get().time) < kMoment;
+}
+
 /// Where packets are missing, the source's clock tells whether it is another recording that goes on there.
 /// It comes some packets later, or before them where the counters of some streams go on by chance, and may be
 /// false once.
 bool CMPSDemuxer::BeginsRecording(int64_t position) const {
     constexpr size_t kBlock = av::kTSPacketSize * 128, kMostBlocks = 16;
-    constexpr int64_t kMoment = kTicksPerSecond / 5;
     std::vector<uint8_t> block(kBlock);
     std::optional<int64_t> first;
-    if (clockLeap_ != 0 && GetDistance(clockLeap_, clock_.Get().time) < kMoment) first = clock_.Get().time;
+    if (HasJustLeapt()) first = clock_.Get().time;
     for (size_t i = 0; i < kMostBlocks; ++i, position += kBlock) {
         block.resize(file_->ReadAtMost(block.data(), block.size(), position));
         for (size_t at = 0; at + av::kTSPacketSize <= block.size(); at += av::kTSPacketSize) {
@@ -358,9 +365,10 @@ bool CMPSDemuxer::BeginsRecording(int64_t position) const {
 
 void CMPSDemuxer::NoteJoint(int64_t position) {
     ++joints_;
+    recordingStart_ = HasJustLeapt() ? leapPosition_ : position;
     isClockNew_ = true;
     clockLeap_ = 0;
-    AddPlace(streamChanges_.joints, position);
+    AddPlace(streamChanges_.joints, recordingStart_);
 }
 
 /// Programs of one multiplex go on side by side. One that only begins where the chosen one has ended is

@@ -23,10 +23,11 @@
 /// A piece of one stream's data; the payload is valid until the next call. In program streams sub-streams
 /// have no headers either.
 struct MPSPacket : PESPiece {
-    int32_t streamID = 0;  // PID; program streams: PES stream id, or 0x100 + sub-stream id
-    int32_t pid = 0;       // of a transport stream: under which the stream goes on here
-    int32_t joints = 0;    // of recordings, up to here
-    int64_t position = 0;  // of the pack or packet in the presented stream
+    int32_t streamID = 0;        // PID; program streams: PES stream id, or 0x100 + sub-stream id
+    int32_t pid = 0;             // of a transport stream: under which the stream goes on here
+    int32_t joints = 0;          // of recordings, up to here
+    int64_t recordingStart = 0;  // the place where the last joint showed first
+    int64_t position = 0;        // of the pack or packet in the presented stream
     ClockReading clock{};
     /// What the stream is by a transport stream's tables or a program stream's ids, where it has begun as
     /// something else.
@@ -129,6 +130,7 @@ private:
     void NoteContent(int pid);
     void WatchProgramTable(int counter, int64_t position);
     bool TellsClock(int pid) const;
+    bool HasJustLeapt() const;
     bool BeginsRecording(int64_t position) const;
     void NoteJoint(int64_t position);
     int64_t GetLongestHole() const;
@@ -175,9 +177,11 @@ private:
     uint32_t passedRanges_ = 0;  // since the last jump
     int64_t titleDuration_ = 0;  // by a disc's tables; 0 unknown
     SourceClock clock_;
-    int64_t clockLeap_ = 0;        // to where a transport stream's clock has leapt; 0 nowhere since a joint
-    bool isClockNew_ = false;      // since it was told last another recording has begun
-    int32_t joints_ = 0;           // of recordings
+    int64_t clockLeap_ = 0;  // to where a transport stream's clock has leapt; 0 nowhere since a joint
+    int64_t leapPosition_ = 0;
+    bool isClockNew_ = false;  // since it was told last another recording has begun
+    int32_t joints_ = 0;       // of recordings
+    int64_t recordingStart_ = 0;
     int64_t lostBeforeClock_ = 0;  // bytes that couldn't be read
     int64_t packPosition_ = 0;
     bool isHighRate_ = false;

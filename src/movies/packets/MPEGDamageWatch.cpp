@@ -54,10 +54,9 @@ void MPEGDamageWatch::Begin(int64_t time) {
 }
 
 void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
+    // It may hold the next recording's beginning, and its time be wrong.
+    if (unit.mayBeTorn) return NoteEnd(unit);
     const bool beginsRecording = BeginsRecording(places_[stream], unit);
-    // What is torn may hold the next recording's beginning, and its time be wrong. But a joint that is found
-    // late lies behind the first key picture.
-    if (unit.mayBeTorn && !(beginsRecording && unit.frameType == 1)) return NoteEnd(unit);
     // Recorders and editors go on with a key picture, damage with any.
     const bool lacksPictures = unit.followsGap && (unit.frameType > 1 || LacksPiece(unit));
     const bool hasSkippedLoss = unit.hasSkippedGap && GetClockJump(places_[stream], unit) > 0;

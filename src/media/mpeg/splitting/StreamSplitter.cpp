@@ -39,14 +39,16 @@ StreamSplitter::StreamSplitter(OSType codec)
 
 void StreamSplitter::Add(const MPSPacket& packet) {
     const std::pair source(packet.pid, packet.joints);
-    const bool goesOn = std::exchange(losses_, packet.losses) == packet.losses && packet.pid == source_.first;
+    const bool isSamePID = packet.pid == source_.first,
+               goesOn = std::exchange(losses_, packet.losses) == packet.losses && isSamePID;
     if (packet.startsUnit || !goesOn) sequence_ = GetSequenceCodec(packet.payload);
     const bool beginsSource = source != std::exchange(source_, source);
-    if (beginsSource) BeginSource();
+    if (beginsSource) BeginSource(isSamePID ? packet.recordingStart : packet.position);
     if (packet.newKey != newKey_) FollowTables(packet);
     if (packet.startsUnit) {
         isTorn_ = false;
         FollowSequence(packet);
+        if (sequence_ == codec_) lastSequence_ = packet.position;
     }
     if (isTorn_) return;
     if (isForeign_) {
@@ -66,10 +68,11 @@ void StreamSplitter::Add(const MPSPacket& packet) {
 }
 
 /// Recordings end and begin anywhere: the last unit may be torn, and pictures begin between two key pictures.
-/// So they may under another PID. Where they begin with their headers, it may be a film that was split. That
-/// picture may have begun some packets before another stream has told that this is another recording.
-void StreamSplitter::BeginSource() {
-    if (isForeign_ || isUnknown_ || (IsVideoCodec(codec_) && sequence_ == codec_)) return;
+/// So they may under another PID. Where they begin with their headers, it may be a film that was split. Those
+/// may have come before another stream has told that this is another recording.
+void StreamSplitter::BeginSource(int64_t start) {
+    if (isForeign_ || isUnknown_ || (IsVideoCodec(codec_) && (sequence_ == codec_ || lastSequence_ >= start)))
+        return;
     EndCodec(0);
     if (!lastUnits_.empty()) lastUnits_.back().mayBeTorn = true;
     splitter_->Restart();
@@ -126,6 +129,7 @@ void StreamSplitter::Finish() {
 void StreamSplitter::Restart() {
     splitter_->Restart();
     lastUnits_.clear();
+    lastSequence_ = -1;
     isForeign_ = false;
     Forget();
 }

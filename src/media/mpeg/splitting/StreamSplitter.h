@@ -37,7 +37,7 @@ private:
     };
 
     void Forget();
-    void BeginSource();
+    void BeginSource(int64_t start);
     void FollowTables(const MPSPacket& packet);
     void FollowSequence(const MPSPacket& packet);
     void LookForCodec();
@@ -52,6 +52,7 @@ private:
     std::pair<int32_t, int32_t> source_;  // its PID, and the recordings before it
     uint32_t losses_ = 0;                 // of packets, before the last one
     OSType sequence_ = 0;                 // whose headers the last PES packet began with; 0 none
+    int64_t lastSequence_ = -1;           // where the last ones of its own codec came
     bool isUnknown_ = false;              // they don't tell the codec: its data must, before they are cut
     OSType codec_;
     std::unique_ptr<AccessUnitSplitter> splitter_;
