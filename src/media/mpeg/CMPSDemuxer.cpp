@@ -341,18 +341,21 @@ bool CMPSDemuxer::HasJustLeapt() const {
 
 /// Where packets are missing, the source's clock tells whether it is another recording that goes on there.
 /// It comes some packets later, or before them where the counters of some streams go on by chance, and may be
-/// false once.
+/// false once. Tables that come before it may give it another PID.
 bool CMPSDemuxer::BeginsRecording(int64_t position) const {
     constexpr size_t kBlock = av::kTSPacketSize * 128, kMostBlocks = 16;
     std::vector<uint8_t> block(kBlock);
+    ProgramFollower follower = follower_;
     std::optional<int64_t> first;
     if (HasJustLeapt()) first = clock_.Get().time;
     for (size_t i = 0; i < kMostBlocks; ++i, position += kBlock) {
         block.resize(file_->ReadAtMost(block.data(), block.size(), position));
         for (size_t at = 0; at + av::kTSPacketSize <= block.size(); at += av::kTSPacketSize) {
             const av::TSPacketRef packet{&block[at]};
-            if (block[at] != av::kTSSyncByte || packet.HasTransportError() || !TellsClock(packet.GetPID()))
-                continue;
+            if (block[at] != av::kTSSyncByte || packet.HasTransportError()) continue;
+            const int pid = packet.GetPID();
+            if (follower.IsTable(pid)) follower.Add(packet, [this] { return ReadPrograms(*file_); });
+            if (!TellsClock(pid) && pid != follower.GetClockPID()) continue;
             const int64_t clock = av::TSPacketGetPCR(packet);
             if (clock < 0) continue;
             if (first) return GoesOn(*first, clock);

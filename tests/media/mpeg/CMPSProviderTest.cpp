@@ -550,23 +550,49 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     }
 }
 
+/// The transport stream tells its clock in packets of their own.
+std::vector<uint8_t> WithClockOnItsOwnPID(std::span<const uint8_t> stream) {
+    constexpr uint8_t kPID[] = {0x01, 0xF0};
+    std::vector<uint8_t> bytes;
+    for (size_t at = 0; at < stream.size(); at += av::kTSPacketSize) {
+        std::vector<uint8_t> packet(&stream[at], &stream[at] + av::kTSPacketSize);
+        const bool isProgramMap = packet[5] == 2 && av::TSPacketRef{&packet[0]}.GetPID() == 0x1000;
+        if (isProgramMap) {
+            packet[13] = 0xE0 | kPID[0], packet[14] = kPID[1];
+            const std::span<const uint8_t> section(&packet[5], packet[7] - 1u);
+            const std::vector<uint8_t> crc = ByteWriter().BE32(CalcMPEGCRC32(section)).Take();
+            std::ranges::copy(crc, packet.begin() + 5 + ptrdiff_t(section.size()));
+        } else if (av::TSPacketGetPCR({&packet[0]}) >= 0) {
+            bytes.insert(bytes.end(), {0x47, kPID[0], kPID[1], 0x20, 183, 0x10});
+            bytes.insert(bytes.end(), &packet[6], &packet[12]);
+            bytes.resize(bytes.size() + av::kTSPacketSize - 12, 0xFF);
+            packet[5] &= 0xEF;
+        }
+        bytes.insert(bytes.end(), packet.begin(), packet.end());
+    }
+    return bytes;
+}
+
 /// Broadcasts change their PIDs at any moment, and recordings begin at any.
 TEST(CMPSProvider, PicturesOfAnotherSourceBeginWithAKeyPicture) {
     const struct {
         const char *what, *second;
-        bool beginsWithClock = false;
+        bool beginsWithClock = false, hasOtherClock = false;
     } kSources[] = {
         {"other PIDs", "-mpegts_start_pid 512 -output_ts_offset 2"},
         {"another recording", "-output_ts_offset 2000"},
         {"another recording, whose clock comes first", "-output_ts_offset 2000", true},
+        {"another recording, whose clock has a PID that isn't known yet", "-output_ts_offset 2000", false,
+         true},
     };
     constexpr size_t kPacketSize = av::kTSPacketSize;
     const ScratchFolder folder;
-    for (const auto& [what, second, beginsWithClock] : kSources) {
+    for (const auto& [what, second, beginsWithClock, hasOtherClock] : kSources) {
         SCOPED_TRACE(what);
         const std::string coding = "-c:v mpeg2video -g 25 -c:a mp2 ", path = folder / "joined.ts";
         std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(folder / "a.ts", coding));
-        const std::vector<uint8_t> next = ReadWholeFile(MakeClip(folder / "b.ts", coding + second));
+        std::vector<uint8_t> next = ReadWholeFile(MakeClip(folder / "b.ts", coding + second));
+        if (hasOtherClock) next = WithClockOnItsOwnPID(next);
         const auto joint = int64_t(bytes.size());
         const size_t begin = next.size() / kPacketSize / 3 * kPacketSize;
         if (beginsWithClock) {  // in a packet without data, whose counter goes on by chance
