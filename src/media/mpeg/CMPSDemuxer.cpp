@@ -281,7 +281,7 @@ void CMPSDemuxer::FollowProgram() {
 bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet) {
     const av::TSPacketRef ref{bytes};
     const int pid = ref.GetPID();
-    if (follower_.IsTable(pid) && !follower_.GetStreams().empty() && !ref.HasTransportError() &&
+    if (follower_.IsTable(pid) && !ref.HasTransportError() &&
         follower_.Add(ref, [this] { return ReadPrograms(*file_); })) {
         FollowProgram();
         AddPlace(streamChanges_.ids, windowPosition_);

@@ -496,6 +496,24 @@ TEST(MPEGAnalysis, LargeFilesAreReadInPieces) {
     }
 }
 
+TEST(MPEGAnalysis, MissingPacketsDoNotMakeItReadMore) {
+    const ScratchFolder folder;
+    const std::string radio = MakeClip(folder / "radio.ts", "-map 1 -c:a mp2", 60);
+    const auto countBytes = [&] {
+        const auto file = std::make_shared<CountingFile>(TFSSpec(radio));
+        AnalyzeMPEGStreams(TFSSpec(radio), 0, {}, file);
+        return double(file->bytesRead) / double(file->GetLength());
+    };
+    const double whole = countBytes();
+    std::vector<uint8_t> bytes = ReadWholeFile(radio);
+    size_t kept = 0;
+    for (size_t at = 0; at < bytes.size(); at += 188)
+        if (at / 188 % 100 != 99) kept += size_t(std::copy_n(&bytes[at], 188, &bytes[kept]) - &bytes[kept]);
+    bytes.resize(kept);
+    WriteWholeFile(radio, bytes);
+    EXPECT_LT(countBytes(), 2 * whole);
+}
+
 TEST(MPEGAnalysis, FindsAudioThatBeginsLate) {
     const ScratchFolder folder;
     for (const std::string name : {"late.ts", "late.vob"}) {

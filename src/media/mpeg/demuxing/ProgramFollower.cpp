@@ -101,6 +101,7 @@ bool ProgramFollower::Recall(CBigFile& stream, int64_t position, const FirstProg
 }
 
 bool ProgramFollower::Add(const av::TSPacketRef& packet, const FirstPrograms& readFirst) {
+    if (streams_.empty()) return false;
     const int pid = packet.GetPID();
     bool hasChanged = false;
     collectors_[pid].Add(packet, [&](std::span<const uint8_t> section) {
