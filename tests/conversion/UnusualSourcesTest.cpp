@@ -401,6 +401,17 @@ for p in range(0, len(whole), 188):
      "ff $V -c:v mpeg2video -bf 2 -g 10 good.ts; ff -i good.ts -c copy -f segment -segment_time 0.8 "
      "-reset_timestamps 1 %d.ts; cat ?.ts >in.ts",
      "", "good.ts"},
+    {"ProgramWhoseMapSharesItsPIDWithAnother",
+     R"sh(ff $V $A -c:v libx264 -c:a aac good.ts; cp good.ts in.ts; edit in.ts "
+first = bytes(d)
+remap(b'\0\1\xC1', b'\0\2\xC1'); remap(b'\xE1', b'\xE2')
+second = bytes(d); d.clear(); maps = 0
+for p in range(0, len(first), 188):
+    isMap = first[p + 1:p + 3] == b'\x50\0'
+    for stream in (first, second)[:1 + isMap]:
+        d += stream[p:p + 188]
+        if isMap: d[-185] = 16 | maps % 16; maps += 1")sh",
+     "", "good.ts"},
     {"LATMFromTheMiddleOfAPacket",
      "ff $V $A -c:v libx264 -c:a aac -mpegts_flags latm good.ts; { tail -c 99 good.ts; cat good.ts; } >in.ts",
      "AAC, "},

@@ -107,13 +107,13 @@ bool ProgramFollower::Add(const av::TSPacketRef& packet, const FirstPrograms& re
     collectors_[pid].Add(packet, [&](std::span<const uint8_t> section) {
         constexpr size_t kSmallestTable = 12;
         if (section.size() < kSmallestTable || !(section[5] & 1)) return;  // that of later
-        if (pid == kPATPID && section[0] == kPATTable) TakePAT(section);
+        if (pid == kPATPID && section[0] == kPATTable) hasChanged |= TakePAT(section, readFirst);
         if (pid != kPATPID && section[0] == kPMTTable) hasChanged |= TakePMT(section, readFirst);
     });
     return hasChanged;
 }
 
-void ProgramFollower::TakePAT(std::span<const uint8_t> section) {
+bool ProgramFollower::TakePAT(std::span<const uint8_t> section, const FirstPrograms& readFirst) {
     const uint8_t number = section[6], last = section[7];
     if (number == 0) listing_.clear();
     for (const auto& [program, pid] : av::ReadPAT(section)) {
@@ -121,7 +121,12 @@ void ProgramFollower::TakePAT(std::span<const uint8_t> section) {
         listing_.push_back(program);
         isTable_.set(size_t(pid & 0x1FFF));
     }
-    if (number == last) listed_ = listing_;
+    if (number != last) return false;
+    listed_ = listing_;
+    const std::vector<uint8_t> map = std::exchange(unlistedMap_, {});
+    const bool hasChanged = !map.empty() && TakePMT(map, readFirst);
+    unlistedMap_.clear();
+    return hasChanged;
 }
 
 const TransportTables::Program& ProgramFollower::GetHome(const FirstPrograms& readFirst) {
@@ -141,11 +146,12 @@ const TransportTables::Program& ProgramFollower::GetHome(const FirstPrograms& re
 }
 
 /// Recordings of several channels may have been joined, and some receivers store the table of the whole
-/// multiplex. Another program takes over where the table no longer lists the one that is followed.
+/// multiplex. Another program takes over where the table no longer lists the one that is followed. Its
+/// map may come before that table; or it is never listed, and only shares the PID of the map that is.
 bool ProgramFollower::Follows(int32_t program, int32_t home) {
     const auto isListed = [this](int32_t number) { return std::ranges::count(listed_, number) > 0; };
     if (isListed(home)) followed_ = home;
-    const bool takesOver = listed_.size() == 1 || (isListed(program) && !isListed(followed_));
+    const bool takesOver = isListed(program) && !isListed(followed_);
     if (program == home || takesOver) followed_ = program;
     return program == followed_;
 }
@@ -157,7 +163,10 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstProgr
     const bool isFollowed = Follows(ByteReader(section).At(3).BE16(), home.number);
     for (const av::AVStreamPIDEntry& entry : map)
         isOfOtherProgram_.set(size_t(entry.pid & 0x1FFF), !isFollowed);
-    if (!isFollowed) return false;
+    if (!isFollowed) {
+        unlistedMap_.assign(section.begin(), section.end());
+        return false;
+    }
     lastMap_.assign(section.begin(), section.end());
 
     std::vector<av::AVStreamPIDEntry> free = map;

@@ -46,7 +46,7 @@ public:
     bool Add(const av::TSPacketRef& packet, const FirstPrograms& readFirst);
 
 private:
-    void TakePAT(std::span<const uint8_t> section);
+    bool TakePAT(std::span<const uint8_t> section, const FirstPrograms& readFirst);
     bool TakePMT(std::span<const uint8_t> section, const FirstPrograms& readFirst);
     bool Follows(int32_t program, int32_t home);
     /// The chosen streams' program, as the start of the file has it.
@@ -60,6 +60,7 @@ private:
         listing_;  // by the latest association table, and by one that is still coming
     int32_t followed_ = 0;
     std::vector<uint8_t> lastMap_;
+    std::vector<uint8_t> unlistedMap_;  // the last one since the latest association table
     std::optional<std::vector<TransportTables::Program>> firstPrograms_;
     const TransportTables::Program* home_ = nullptr;  // not looked for yet
 };
