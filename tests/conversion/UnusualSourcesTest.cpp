@@ -401,6 +401,8 @@ for p in range(0, len(whole), 188):
      "ff $V -c:v mpeg2video -bf 2 -g 10 good.ts; ff -i good.ts -c copy -f segment -segment_time 0.8 "
      "-reset_timestamps 1 %d.ts; cat ?.ts >in.ts",
      "", "good.ts"},
+    {"MPEG2OfOneMacroblock", "ff $V -s 16x16 -c:v mpeg2video -q:v 31 -qmax 31 good.ts; cp good.ts in.ts", "",
+     "good.ts"},
     {"ProgramWhoseMapSharesItsPIDWithAnother",
      R"sh(ff $V $A -c:v libx264 -c:a aac good.ts; cp good.ts in.ts; edit in.ts "
 first = bytes(d)

@@ -7,16 +7,26 @@
 /// there is, and an empty unit would tell them that the stream ends.
 TEST(AccessUnitSplitter, LeavesOutTheCodeOfATornSliceButNoPicture) {
     const ScratchFolder folder;
-    constexpr std::tuple<const char*, OSType, const char*, uint8_t, bool> kCodings[] = {
-        {"film.m2v", FourCC("mpv "), "-c:v mpeg2video", 5, false},
-        {"film.h264", FourCC("h264"), "-c:v libx264 -bf 0 -threads 1", 0x41, true}};
-    for (const auto& [name, codec, coding, slice, isFirst] : kCodings) {
-        SCOPED_TRACE(name);
+    constexpr struct {
+        const char *what, *name;
+        OSType codec;
+        const char* coding;
+        uint8_t slice;
+        bool isFirst = false, isFollowed = false;
+    } kFilms[] = {
+        {"MPEG-2", "film.m2v", FourCC("mpv "), "-c:v mpeg2video", 5},
+        {"before another recording", "film.m2v", FourCC("mpv "), "-c:v mpeg2video", 5, false, true},
+        {"H.264", "film.h264", FourCC("h264"), "-c:v libx264 -bf 0 -threads 1", 0x41, true},
+    };
+    for (const auto& [what, name, codec, coding, slice, isFirst, isFollowed] : kFilms) {
+        SCOPED_TRACE(what);
         const std::string path = folder / name;
         RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=0.4 " + std::string(coding) + " " + path);
-        std::vector<uint8_t> film = ReadWholeFile(path);
+        const std::vector<uint8_t> next = ReadWholeFile(path);
+        std::vector<uint8_t> film = next;
         const uint8_t code[] = {0, 0, 1, slice};
         film.erase(std::ranges::find_end(film, code).end() + 2, film.end());
+        if (isFollowed) film.insert(film.end(), next.begin(), next.end());
 
         const auto splitter = AccessUnitSplitter::Create(codec);
         MPSPacket packet;
@@ -24,12 +34,12 @@ TEST(AccessUnitSplitter, LeavesOutTheCodeOfATornSliceButNoPicture) {
         packet.startsUnit = true;
         splitter->Add(packet);
         splitter->Finish();
-        std::vector<uint8_t> last;
-        int units = 0;
-        for (; splitter->HasUnit(); ++units) last = splitter->TakeUnit().bytes;
-        EXPECT_EQ(units, 10);
-        ASSERT_GE(last.size(), 6u);
-        EXPECT_EQ(std::ranges::equal(std::span(last).last(6).first(4), code), isFirst);
+        std::vector<std::vector<uint8_t>> units;
+        while (splitter->HasUnit()) units.push_back(splitter->TakeUnit().bytes);
+        ASSERT_EQ(units.size(), isFollowed ? 20u : 10u);
+        const std::span<const uint8_t> torn = units[9];
+        ASSERT_GE(torn.size(), 6u);
+        EXPECT_EQ(std::ranges::equal(torn.last(6).first(4), code), isFirst);
     }
 }
 

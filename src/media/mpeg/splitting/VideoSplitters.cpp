@@ -79,15 +79,16 @@ private:
             scanned_ = at + 3;
             Take(part, at);
         }
-        if (atEnd && hasPicture_) EmitPicture(GetData().size() - CountTornBytes());
+        if (atEnd && hasPicture_) EmitPicture(GetData().size() - CountTornBytes(GetData()));
     }
 
     /// Of a slice of which only the code is there, behind others: decoders refuse the whole picture for it,
     /// and some then drop the one before.
-    size_t CountTornBytes() const {
-        constexpr size_t kNoSlice = 6;  // its code, and two bytes
+    size_t CountTornBytes(std::span<const uint8_t> data) const {
+        if (current_.width <= 16) return 0;  // whole slices of one macroblock are that short
+        constexpr size_t kNoSlice = 6;       // its code, and two bytes
         constexpr uint8_t kLastSlice = 0xAF;
-        const std::span<const uint8_t> data = GetData(), end = data.last(std::min(data.size(), kNoSlice));
+        const std::span<const uint8_t> end = data.last(std::min(data.size(), kNoSlice));
         const size_t code = FastFindStartCodePrefix(end);
         if (code + 3 >= end.size() || end[code + 3] == 0 || end[code + 3] > kLastSlice) return 0;
         const size_t torn = end.size() - code;
@@ -128,6 +129,8 @@ private:
         waitsForStart_ = false;
         if (current_.canStart) skipped_ = 0;
         AccessUnit& unit = Emit(length, timestampPlace);
+        // Another recording may follow. Elsewhere other short units end a picture, too.
+        if (timestampsAtPicture_) unit.bytes.resize(unit.bytes.size() - CountTornBytes(unit.bytes));
         unit.picture = current_;
         unit.duration = current_.duration;
         unit.skippedFrom = std::exchange(skippedFrom_, 0);
