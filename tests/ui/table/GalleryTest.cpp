@@ -85,8 +85,10 @@ TEST_P(DesktopGalleryAtScale, SkinsAreSharpAndRowsTakeTheWheelDragsAndDrops) {
     TestDesktop& desktop = gallery.desktop;
     desktop.MoveMouse({1, 1});
     Rect stripes;
-    ASSERT_TRUE(Eventually([&] { return !(stripes = desktop.GetScreen().Find(0xFF00FF)).IsEmpty(); }));
-    EXPECT_EQ(stripes.GetSize(), (platform::Size{34 * scale, 32 * scale}));
+    ASSERT_TRUE(Eventually([&] {
+        return (stripes = desktop.GetScreen().Find(0xFF00FF)).GetSize() ==
+               platform::Size{34 * scale, 32 * scale};
+    }));
     const TestDesktop::Screen screen = desktop.GetScreen();
     for (int x = 0; x < 34 * scale; ++x)
         ASSERT_EQ(screen.At({stripes.x + x, stripes.y + 5}), int(x / (2 * scale)) % 2 ? 0x0000FFu : 0xFF00FFu)
