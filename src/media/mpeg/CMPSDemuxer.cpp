@@ -281,8 +281,7 @@ void CMPSDemuxer::FollowProgram() {
 bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet) {
     const av::TSPacketRef ref{bytes};
     const int pid = ref.GetPID();
-    if (follower_.IsTable(pid) && !ref.HasTransportError() &&
-        follower_.Add(ref, [this] { return ReadPrograms(*file_); })) {
+    if (follower_.IsTable(pid) && !ref.HasTransportError() && follower_.Add(ref, getFirstPrograms_)) {
         FollowProgram();
         AddPlace(streamChanges_.ids, windowPosition_);
     }
@@ -354,7 +353,7 @@ bool CMPSDemuxer::BeginsRecording(int64_t position) const {
             const av::TSPacketRef packet{&block[at]};
             if (block[at] != av::kTSSyncByte || packet.HasTransportError()) continue;
             const int pid = packet.GetPID();
-            if (follower.IsTable(pid)) follower.Add(packet, [this] { return ReadPrograms(*file_); });
+            if (follower.IsTable(pid)) follower.Add(packet, getFirstPrograms_);
             if (!TellsClock(pid) && pid != follower.GetClockPID()) continue;
             const int64_t clock = av::TSPacketGetPCR(packet);
             if (clock < 0) continue;

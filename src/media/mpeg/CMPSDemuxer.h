@@ -169,6 +169,7 @@ private:
     bool hasChosen_ = false;
     ProgramPacketReader packetReader_;
     ProgramFollower follower_;
+    const ProgramFollower::FirstPrograms getFirstPrograms_ = [this] { return ReadPrograms(*file_); };
     StreamChanges streamChanges_;
     Followed sound_, pictures_{SoundFollower(SoundFollower::IsVideo)};
     TimestampRepair repair_;

@@ -550,6 +550,15 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     }
 }
 
+/// A packet without data that tells the clock as the given one does.
+void AppendClock(std::vector<uint8_t>& bytes, uint8_t pidHigh, uint8_t pidLow, int counter,
+                 std::span<const uint8_t> packet) {
+    const size_t end = bytes.size() + av::kTSPacketSize;
+    bytes.insert(bytes.end(), {0x47, pidHigh, pidLow, uint8_t(0x20 | counter), 183, 0x10});
+    bytes.insert(bytes.end(), &packet[6], &packet[12]);
+    bytes.resize(end, 0xFF);
+}
+
 /// The transport stream tells its clock in packets of their own.
 std::vector<uint8_t> WithClockOnItsOwnPID(std::span<const uint8_t> stream) {
     constexpr uint8_t kPID[] = {0x01, 0xF0};
@@ -563,9 +572,7 @@ std::vector<uint8_t> WithClockOnItsOwnPID(std::span<const uint8_t> stream) {
             const std::vector<uint8_t> crc = ByteWriter().BE32(CalcMPEGCRC32(section)).Take();
             std::ranges::copy(crc, packet.begin() + 5 + ptrdiff_t(section.size()));
         } else if (av::TSPacketGetPCR({&packet[0]}) >= 0) {
-            bytes.insert(bytes.end(), {0x47, kPID[0], kPID[1], 0x20, 183, 0x10});
-            bytes.insert(bytes.end(), &packet[6], &packet[12]);
-            bytes.resize(bytes.size() + av::kTSPacketSize - 12, 0xFF);
+            AppendClock(bytes, kPID[0], kPID[1], 0, packet);
             packet[5] &= 0xEF;
         }
         bytes.insert(bytes.end(), packet.begin(), packet.end());
@@ -600,10 +607,8 @@ TEST(CMPSProvider, PicturesOfAnotherSourceBeginWithAKeyPicture) {
             while (av::TSPacketGetPCR({&next[clock]}) < 0) clock -= kPacketSize;
             while (av::TSPacketRef{&bytes[last]}.GetPID() != av::TSPacketRef{&next[clock]}.GetPID())
                 last -= kPacketSize;
-            bytes.insert(bytes.end(), {0x47, next[clock + 1], next[clock + 2],
-                                       uint8_t(0x20 | (bytes[last + 3] & 15)), 183, 0x10});
-            bytes.insert(bytes.end(), &next[clock + 6], &next[clock + 12]);
-            bytes.resize(size_t(joint) + kPacketSize, 0xFF);
+            AppendClock(bytes, next[clock + 1], next[clock + 2], bytes[last + 3] & 15,
+                        std::span(next).subspan(clock));
         }
         bytes.insert(bytes.end(), next.begin() + ptrdiff_t(begin), next.end());
         WriteWholeFile(path, bytes);

@@ -79,7 +79,7 @@ private:
             scanned_ = at + 3;
             Take(part, at);
         }
-        if (atEnd && hasPicture_) EmitPicture(GetData().size() - CountTornBytes(GetData()));
+        if (atEnd && hasPicture_) EmitPicture(GetData().size(), true);
     }
 
     /// Of a slice of which only the code is there, behind others: decoders refuse the whole picture for it,
@@ -118,7 +118,7 @@ private:
         current_ = next_;
     }
 
-    void EmitPicture(size_t length) {
+    void EmitPicture(size_t length, bool atEnd = false) {
         hasPicture_ = false;
         const size_t timestampPlace = timestampsAtPicture_ ? pictureStart_ : 0;
         if (waitsForStart_ && !current_.canStart && ++skipped_ <= kMaxSkipped) {
@@ -129,8 +129,9 @@ private:
         waitsForStart_ = false;
         if (current_.canStart) skipped_ = 0;
         AccessUnit& unit = Emit(length, timestampPlace);
-        // Another recording may follow. Elsewhere other short units end a picture, too.
-        if (timestampsAtPicture_) unit.bytes.resize(unit.bytes.size() - CountTornBytes(unit.bytes));
+        // Another recording may follow. But whole pictures of other codecs than MPEG-1 and 2 end in short
+        // units.
+        if (atEnd || timestampsAtPicture_) unit.bytes.resize(unit.bytes.size() - CountTornBytes(unit.bytes));
         unit.picture = current_;
         unit.duration = current_.duration;
         unit.skippedFrom = std::exchange(skippedFrom_, 0);
