@@ -273,19 +273,31 @@ TEST(FLVReader, FindsAudioThatBeginsLateWhereSomeIsStated) {
     }
 }
 
-TEST(FLVReader, BeforeTheIndexIsWholeTheStatedLengthCountsIfItIsLikely) {
-    for (const auto& [stated, expected] : {std::pair(14, 14), std::pair(100, 10)}) {
+TEST(FLVReader, BeforeTheIndexIsWholeTheLengthIsLikely) {
+    constexpr size_t kUsual = 9, kLarge = 1000;
+    const struct {
+        size_t startBytes, bytes;  // of each picture in the first seconds, and behind them
+        int joined;                // recordings of ten seconds
+        int stated, expected;
+    } kFilms[] = {{kUsual, kUsual, 1, 14, 14}, {kUsual, kUsual, 1, 100, 10}, {kLarge, kUsual, 1, 10, 10},
+                  {kLarge, kUsual, 1, 0, 10},  {kUsual, kLarge, 1, 10, 10},  {kUsual, kUsual, 3, 0, 30}};
+    for (const auto& film : kFilms) {
+        SCOPED_TRACE(film.expected);
         ScratchFolder folder;
         FLVWriter writer(FLVWriter::kPictures);
-        writer.Metadata("duration", stated);
-        for (uint32_t time = 0; time < 10'000; time += 100) writer.Picture(time);
+        writer.Metadata("duration", film.stated);
+        for (uint32_t time = 0; time < uint32_t(film.joined) * 10'000; time += 100) {
+            Bytes picture = {0x12, 0, 0, 0x84, 0x03, 0, 0, 0, 0};
+            picture.resize(time < 3000 ? film.startBytes : film.bytes);
+            writer.Tag(9, time % 10'000, picture);
+        }
         writer.Build(folder);
         CFLVImporter reader(TFSSpec(folder / "made.flv"));
         ASSERT_EQ(reader.Open(1), noErr);
         ASSERT_TRUE(reader.IsScanning());
         ImporterMovieInfo info;
         EXPECT_EQ(reader.GetStreamInfo(info), noErr);
-        EXPECT_NEAR(info.duration, expected, 2);
+        EXPECT_NEAR(info.duration, film.expected, film.expected * 0.2);
     }
 }
 

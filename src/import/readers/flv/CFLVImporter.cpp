@@ -151,6 +151,17 @@ int64_t CFLVImporter::FindTag(int64_t offset) {
     return -1;
 }
 
+// In the frames' time; 0 when the file is cut off.
+int32_t CFLVImporter::ReadLastTimestamp() {
+    const int64_t end = window_->GetFileSize() - 4;
+    const int64_t last = end - ByteReader(window_->Read(end, 4)).BE32();
+    if (last < nextTag_) return 0;
+    ByteReader in(window_->Read(last, kTagHeader));
+    const TagHeader tag(in);
+    if (!IsTagType(tag.type) || last + kTagHeader + tag.bodySize != end) return 0;
+    return int32_t(uint32_t(tag.timestamp) - clockStart_.value_or(0));
+}
+
 // Many servers repeat it with each key picture.
 void CFLVImporter::AddHeader(std::vector<DecoderHeader>& headers, const FLVFrame& tag, size_t firstFrame) {
     constexpr size_t kMostChanges = 1000;

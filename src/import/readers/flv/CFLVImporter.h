@@ -50,6 +50,7 @@ private:
     void ScanTags(int64_t milliseconds);
     bool IsSizeBehind(int64_t tag, int64_t size);
     int64_t FindTag(int64_t offset);
+    int32_t ReadLastTimestamp();
     bool AddTag(int type, FLVFrame& frame, std::span<const uint8_t> body);
     int32_t ContinueTimestamp(bool isAudio, int32_t timestamp);
     std::span<const uint8_t> Read(const FLVFrame& frame, int64_t most = INT32_MAX);
@@ -70,7 +71,7 @@ private:
     std::vector<int64_t> GetAudioSteps() const;
     TimestampScale GetTimestampScale(const FLVAudioFormat& audio) const;
     double GetFrameRate(const TimestampScale& scale) const;
-    double GetDuration(const TimestampScale& scale) const;
+    double GetDuration(const TimestampScale& scale);
     bool LacksEverySecondPacket(const TimestampScale& scale, const FLVAudioFormat& audio) const;
     Movie::Damage GetDamage(const TimestampScale& scale, const FLVAudioFormat& audio) const;
 

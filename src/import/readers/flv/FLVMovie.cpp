@@ -91,7 +91,7 @@ double CFLVImporter::GetFrameRate(const TimestampScale& scale) const {
     return rate < 1 ? kUsual : rate;
 }
 
-double CFLVImporter::GetDuration(const TimestampScale& scale) const {
+double CFLVImporter::GetDuration(const TimestampScale& scale) {
     const auto seconds = [&](const std::vector<FLVFrame>& frames, const TimestampScale& clock) {
         const int64_t span = clock.Apply(int64_t(frames.back().timestamp) - frames.front().timestamp);
         return span > 0 ? double(span) / 1000 : double(frames.size() - 1) / GetFrameRate(scale);
@@ -104,9 +104,19 @@ double CFLVImporter::GetDuration(const TimestampScale& scale) const {
     }
     if (IsScanning()) {
         // A guess, for what follows may take more bytes or fewer. The file's word counts unless it's far off.
+        // The last timestamp may confirm it, or tell of more than the guess. It tells of less where
+        // recordings were joined: it's that of the last one, and what is stated is the first one's. It may
+        // jump by days.
         duration /= GetScanProgress();
+        const int64_t span = int64_t(ReadLastTimestamp()) - video_.front().timestamp;
+        const double end = double(scale.Apply(span)) / 1000;
+        const bool isJoined = statedSize_ > 0 && statedSize_ * 1.5 < double(window_->GetFileSize());
+        const bool isConfirmed = end > 0 && std::abs(end - statedSeconds_) < 1 && !isJoined;
         const bool isLikely = statedSeconds_ > duration / 2 && statedSeconds_ < duration * 2;
-        if (isLikely) duration = statedSeconds_;
+        if (isConfirmed || isLikely)
+            duration = statedSeconds_;
+        else if (end > duration && end < duration * 10)
+            duration = end;
     }
     return std::max(duration, 1.0);
 }
