@@ -50,6 +50,12 @@ void FixUpOpenedMovieTracks(Movie& movie) {
     }
 }
 
+bool HasOnlyKeyFrames(const SampleTable& samples) {
+    for (size_t i = 0; i < samples.GetEntryCount(); ++i)
+        if (!samples.GetEntry(i).IsSync()) return false;
+    return true;
+}
+
 /// Some writers mark no track as enabled, or only the first one, which may be a cover. Other players show the
 /// film all the same. A cover would change its size; but editors put stills beside films that take turns with
 /// them.
@@ -63,7 +69,11 @@ void EnableFilm(Movie& movie) {
         if (!track.HasMedia() || track.GetMedia().GetType() != FourCC("vide") || chapters.contains(&track) ||
             IsSubtitleMedia(track.GetMedia()))
             continue;
-        if (track.GetMedia().GetSampleCount() <= 1) {
+        // Phones put the best shots of a film behind it, as large photos. Recordings of screens and time
+        // lapses may have as few pictures, but most of those refer to others.
+        const bool hasPhotos = film && IsSlideShow(track.GetMedia()) && !IsSlideShow(film->GetMedia()) &&
+                               HasOnlyKeyFrames(track.GetMedia().GetSamples());
+        if (track.GetMedia().GetSampleCount() <= 1 || hasPhotos) {
             stills.push_back(&track);
             if (track.IsEnabled()) stillTime = std::max(stillTime, track.GetDuration());
         } else if (!film || (track.IsEnabled() && !film->IsEnabled())) {

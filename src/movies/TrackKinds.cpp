@@ -8,11 +8,6 @@
 
 namespace {
 
-/// Chapter pictures and the like stay for more than a second each.
-bool IsSlideShow(const Media& media) {
-    return media.GetSampleCount() <= std::max<int64_t>(media.GetDuration() / media.GetTimeScale(), 1);
-}
-
 /// When the tracks of a stream are shown, in the movie's time.
 class ShownTimes {
 public:
@@ -48,6 +43,10 @@ std::set<const Track*> CollectChapterTracks(const Movie& movie) {
     for (size_t i = 0; i < movie.GetTrackCount(); ++i)
         for (const Track* track : movie.GetTrack(i).GetReferences(FourCC("chap"))) chapters.insert(track);
     return chapters;
+}
+
+bool IsSlideShow(const Media& media) {
+    return media.GetSampleCount() <= std::max<int64_t>(media.GetDuration() / media.GetTimeScale(), 1);
 }
 
 bool IsSubtitleMedia(const Media& media) {

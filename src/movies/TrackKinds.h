@@ -7,6 +7,8 @@
 
 /// The tracks that some track names as its chapters.
 std::set<const Track*> CollectChapterTracks(const Movie& movie);
+/// A single picture, or some that stay for more than a second each, as those of chapters do.
+bool IsSlideShow(const Media& media);
 /// Subtitles by their kind alone: 'clcp', 'sbtl' and pictures in a subtitle coding.
 bool IsSubtitleMedia(const Media& media);
 bool IsSubtitleMedia(OSType type, OSType format);

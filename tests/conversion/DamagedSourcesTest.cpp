@@ -839,11 +839,11 @@ TEST(SecondCamera, IsToldAsLeftOut) {
 }
 
 // Whatever the order, the size and the marks of the writer: ffmpeg marks only the first video of films that
-// come from a transport stream. Nor does a larger film that can't be read.
+// come from a transport stream. Nor does a larger film that can't be read. A recorded screen isn't a photo.
 TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
-        mkdir in out; ff $V $A -q 9 -c:v mpeg4 f.mp4; ff -i f.mp4 -c copy f.ts; ff $V -frames 1 -s 90x60 small.jpg
+        mkdir in out; ff $V $A -q 9 -c:v mpeg4 f.mp4; ff $V $A -c:v mpeg2video f.ts; ff $V -frames 1 -s 90x60 small.jpg
         ff $V -frames 1 -s 400x600 large.jpg; ff $V -s 90x60 -c:v mpeg4 preview.mp4
         for cover in small.jpg large.jpg preview.mp4; do
             for film in mkv avi mp4; do ff -i $cover -i f.mp4 -map 0 -map 1 -c copy in/$cover-1.$film; done
@@ -851,13 +851,18 @@ TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
         ff -i f.mp4 -i large.jpg -map 0 -map 1 -c copy in/behind.avi
         ff $V -s 400x300 -c:v libvpx-vp9 -deadline realtime unknown.webm
         ff -i f.mp4 -i unknown.webm -map 0 -map 1 -c copy in/unknown.mkv
-        for film in mov mp4; do ff -i large.jpg -i f.ts -map 0 -map 1 -c copy in/from-ts.$film; done
+        for gop in 1 9; do ff -f lavfi -i testsrc2=s=400x300:r=1:d=3 -g $gop -sc_threshold 1000000000 -c:v mpeg4 slides$gop.mov; done
+        ff -i f.mp4 -i slides9.mov -map 0 -map 1 -c copy in/screen.mp4
+        for film in mov mp4; do
+            ff -i large.jpg -i f.ts -map 0 -map 1 -c copy in/from-ts.$film
+            ff -i f.mp4 -i slides1.mov -map 0 -map 1 -c copy in/slides.$film
+        done
         for film in in/*; do
             rm -f out/*; kavel-convert --encoder QT --to out $film >log 2>&1
             echo $film $(ffprobe -v error -count_packets -select_streams v:0 -of csv=p=0 \
                 -show_entries stream=width,height,nb_read_packets out/*)
         done | grep -v ' 176,144,75$')sh");
-    EXPECT_EQ(outcome.output, "") << outcome.errors;
+    EXPECT_EQ(outcome.output, "in/screen.mp4 400,300,3\n") << outcome.errors;
 }
 
 // Other languages and commentaries aren't, and whoever chooses a track gets that one.
