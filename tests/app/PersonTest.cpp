@@ -514,6 +514,17 @@ TEST_F(Person, StartsOnAPoorDesktop) {
     desktop.Keys("ctrl+q");
     EXPECT_EQ(large.WaitForEnd(), 0) << large.GetOutput();
 
+    // On a small screen the window is narrower, and nothing smaller than the toolkit can draw it.
+    Process& screen = desktop.Start("Xvfb -displayfd 1 -screen 0 768x1366x24 -nolisten tcp 2>/dev/null");
+    ASSERT_TRUE(screen.WaitForOutput("\n"));
+    const std::string display = "DISPLAY=:" + std::to_string(std::stoi(screen.GetOutput())) + " ";
+    Process& narrow = desktop.Launch("", display);
+    EXPECT_THAT(
+        desktop.Run(display + "xdotool search --sync --onlyvisible --name '^Kavel$' getwindowgeometry"),
+        HasSubstr("Geometry: 768x540"));
+    EXPECT_EQ(desktop.Call("Quit"), "0");
+    EXPECT_EQ(narrow.WaitForEnd(), 0) << narrow.GetOutput();
+
     // Without a bus there is no keyring either, and no screen reader: keys and files must do. One that never
     // answers counts as none.
     const std::string film = Quoted(MakeFilm("film.mp4", 1)), result = desktop / "Videos/film.mp4";

@@ -309,8 +309,9 @@ void TKavelTable::DrawEmptyTable(const platform::Region&, platform::Canvas& canv
         canvas.DrawText(platform::TextLayout({run}, rect.width, platform::TextAlign::Center), 0, top);
     };
     drawLine(texts::kDropInvitation, place.y - kLineHeight - 12);
-    drawLine(texts::kDropHintFirstLine, place.GetBottom() + kGap);
-    drawLine(texts::kDropHintSecondLine, place.GetBottom() + kGap + kLineHeight);
+    const double hint = std::min(place.GetBottom() + kGap, rect.height - 2 * kLineHeight);  // on low screens
+    drawLine(texts::kDropHintFirstLine, hint);
+    drawLine(texts::kDropHintSecondLine, hint + kLineHeight);
 }
 
 void TKavelTable::DrawDropFeedback(const platform::Region& dirty, platform::Canvas& canvas) {

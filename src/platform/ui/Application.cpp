@@ -49,12 +49,14 @@ void EndAtOnceWithTheDisplay(QtMsgType type, const QMessageLogContext& context, 
     if (message.startsWith("The X11 connection broke")) std::_Exit(1);
 }
 
-/// 1 where the largest windows fit on a screen, else how much smaller everything must be drawn for that.
+/// 1 where the largest windows fit on a screen, else how much smaller everything must be drawn for that. With
+/// less than a pixel for a point the toolkit cuts views off.
 double GetFittingScale() {
     constexpr double kWidth = 800, kHeight = 540;
     double scale = 0;
     for (const QScreen* screen : QGuiApplication::screens())
-        scale = std::max(scale, std::min(screen->size().width() / kWidth, screen->size().height() / kHeight));
+        scale = std::max({scale, 1 / screen->devicePixelRatio(),
+                          std::min(screen->size().width() / kWidth, screen->size().height() / kHeight)});
     return scale > 0 ? std::min(scale, 1.0) : 1;
 }
 

@@ -559,14 +559,14 @@ Rect Window::GetScreenBounds() const {
     return screen ? FromQt(QRectF(screen->availableGeometry())) : structure_;
 }
 
-/// Lower than a person may make it, if need be, but no narrower: what lies side by side would overlap.
+/// Lower than a person may make it, if need be, but hardly narrower: what lies side by side would overlap.
 Rect Window::FitToScreen(Rect bounds) const {
-    constexpr double kDesktopTitleBar = 30;
+    constexpr double kDesktopTitleBar = 30, kSpareWidth = 32;
     Rect screen = GetScreenBounds();
     screen.y += kDesktopTitleBar;
     screen.height -= kDesktopTitleBar;
     if (attributes_ & kWindowResizable) {
-        bounds.width = std::min(bounds.width, std::max(screen.width, minimumSize_.width));
+        bounds.width = std::min(bounds.width, std::max(screen.width, minimumSize_.width - kSpareWidth));
         bounds.height = std::min(bounds.height, screen.height);
     }
     bounds.x = std::max(std::min(bounds.x, screen.GetRight() - bounds.width), screen.x);
