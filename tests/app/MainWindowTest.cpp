@@ -105,6 +105,31 @@ TEST_F(MainWindow, EventsGatherAndPartAgain) {
     EXPECT_TRUE(!Row(3)["Sett"].IsVisible() && !Row(3)["ChnT"].IsVisible() && Row(3)["ChnB"].IsVisible());
 }
 
+TEST_F(MainWindow, ADoubleClickRemovesOneRow) {
+    Start();
+    Add({"a.mp4", "b.mp4", "c.mp4"});
+    Present(*GetWindow().GetWindowRef());
+    user::DoubleClick(*Main()["Evts"].Get());
+    EXPECT_FALSE(GetEventsMode()) << "both presses are for the switch";
+    user::DoubleClick(*Row(1)["KiLL"].Get());
+    EXPECT_THAT(GetRowNames(), ElementsAre("b", "c"));
+    Add({"d.mp4", "e.mp4"});
+    user::Do({user::Press(*Row(1)["KiLL"].Get()), user::Release(), user::PressAgain(), user::Release(),
+              user::PressAgain(), user::Release(), user::PressAgain(), user::Release()});
+    EXPECT_THAT(GetRowNames(), ElementsAre("e")) << "only the second of many clicks is lost";
+
+    // Films may come in while the person is busy above the list.
+    Row(1).Click("INFo");
+    const Form info(FindWindow("Info"));
+    platform::Window& above = *info["TITL"].GetOwner();
+    above.SetStructureBounds(platform::Rect::At(GetWindow().GetStructureBounds().GetOrigin(),
+                                                above.GetStructureBounds().GetSize()));
+    Present(above);
+    user::Do({user::Press(*info["TITL"].Get()), user::Release(), [&] { GetTable().Reload(); },
+              user::PressAgain(), user::Release(), user::Key('x')});
+    EXPECT_EQ(info.Text("TITL"), "x") << "the second press selects the word";
+}
+
 TEST_F(MainWindow, AListLeftAloneConvertsWhatItCanAndReportsTheRestOnce) {
     SetAppPreference(
         "UploadDestinations",

@@ -16,6 +16,8 @@ struct TrackedMouse {
 /// Inside a click: serves the main loop until the mouse moves or its button comes up. kUp at once when it is
 /// up. Anything may have happened to the caller's views meanwhile.
 TrackedMouse TrackMouse(std::optional<double> timeoutSeconds = {});
+/// Something else stands under the mouse now, if it is in that window: a double click won't go on.
+void EndDoubleClick(const Window* window);
 /// The button of the last click is still down.
 bool StillDown();
 /// True when the mouse leaves that place by a few points, false when its button comes up first.

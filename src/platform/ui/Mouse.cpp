@@ -65,6 +65,7 @@ public:
 
     Point mouse;
     const Window* windowUnderMouse = nullptr;  // only compared
+    const View* clicked = nullptr;             // likewise
     std::vector<TrackingRegion*> regions;
     bool isDown = false, wasCancelled = false;
 
@@ -194,6 +195,10 @@ bool MouseRouter::Click(Window& window, Event& mouseDown) {
         window.Send(mouseDown) == kEventHandled)
         return true;
     const Ref<View> view = window.GetRootView().GetViewForMouseEvent(mouseDown);
+    // The second press of a double click is for what got the first one, not for what that has brought there.
+    // Who goes on clicking means it.
+    if (clickCount_ == 1) clicked = view.get();
+    if (clickCount_ == 2 && view != clicked) return true;
     if (!view->IsEnabled() || (!window.IsActive() && IgnoresFirstClick(window, *view, mouseDown)))
         return true;
 
@@ -352,6 +357,11 @@ void UncoverControl(const View& control) {
 
 TrackedMouse TrackMouse(std::optional<double> timeoutSeconds) {
     return MouseRouter::Get().Track(timeoutSeconds);
+}
+
+void EndDoubleClick(const Window* window) {
+    MouseRouter& router = MouseRouter::Get();
+    if (router.windowUnderMouse == window) router.clicked = nullptr;
 }
 
 bool StillDown() {

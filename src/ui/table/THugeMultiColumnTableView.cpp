@@ -1,5 +1,6 @@
 #include "ui/table/THugeMultiColumnTableView.h"
 
+#include "platform/ui/Input.h"
 #include "ui/attachments/HIViewBinder.h"
 #include "ui/table/CDragTask.h"
 #include "ui/table/TTableHeaderView.h"
@@ -76,6 +77,9 @@ void THugeMultiColumnTableView::FollowOrigin() {
 
 void THugeMultiColumnTableView::Reload() {
     EndEditing();
+    // A row's button may be the next row's now.
+    if (Bounds().Contains(GlobalPointToView(platform::GetGlobalMouse())))
+        platform::EndDoubleClick(GetOwner());
     ClearSelection();
     AdjustCellCount();
     ReloadStarted();

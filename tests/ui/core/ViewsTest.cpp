@@ -75,6 +75,17 @@ TEST_F(Views, ASecondClickDoesNotOvertakeTheFirst) {
     EXPECT_EQ(log, "1Push 2Push ");
 }
 
+TEST_F(Views, ADoubleClickIsOnlyForWhatItBeganOn) {
+    AddButton({10, 10, 80, 30}, "Back");
+    const auto front = AddButton({10, 10, 80, 30}, "Frnt");
+    On(*front, kEventControlHit, [&](Event&) {
+        front->SetVisible(false);
+        return kEventNotHandled;
+    });
+    user::DoubleClick(*front);
+    EXPECT_EQ(log, "Frnt ");
+}
+
 TEST_F(Views, MasksCoversAndAncestorsDecideWhoGetsAClick) {
     const auto group = Add(View::Create({0, 0, 400, 300}));
     const auto behind = AddButton({0, 0, 100, 30}, "Back", group.get()),
