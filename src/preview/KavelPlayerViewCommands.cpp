@@ -157,7 +157,7 @@ bool KavelPlayerView::HandleKey(char32_t key, bool isHeld) {
         case kKeyEnter:
         case kKeyReturn:
         case kKeyEscape:
-            Close();
+            if (!isHeld) Close();
             return true;
         case kKeyBackspace:
         case kKeyDelete:
@@ -177,7 +177,7 @@ bool KavelPlayerView::HandleKey(char32_t key, bool isHeld) {
             platform::View* const focus = GetOwner()->GetFocus();
             if (focus && GetOwner()->ShowsFocus() && focus->Describe().role == platform::Role::kButton)
                 return false;
-            TogglePlaying();
+            if (!isHeld) TogglePlaying();
             return true;
         }
         default:

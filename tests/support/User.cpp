@@ -54,14 +54,15 @@ Qt::KeyboardModifiers ToQtModifiers(Modifiers modifiers) {
 }
 
 /// QtTest's own way serves the main loop, and with it the next steps, between Ctrl and the letter.
-void Strike(QPointer<QWindow> window, int key, const QString& text, Qt::KeyboardModifiers modifiers) {
+void Strike(QPointer<QWindow> window, int key, const QString& text, Qt::KeyboardModifiers modifiers,
+            bool isHeld) {
     constexpr std::pair<Qt::KeyboardModifier, int> kModifierKeys[] = {{Qt::ShiftModifier, Qt::Key_Shift},
                                                                       {Qt::ControlModifier, Qt::Key_Control},
                                                                       {Qt::AltModifier, Qt::Key_Alt},
                                                                       {Qt::MetaModifier, Qt::Key_Meta}};
     Qt::KeyboardModifiers held;
     const auto send = [&](QEvent::Type type, int code, const QString& written = {}) {
-        if (window) qt_handleKeyEvent(window, type, code, held, written);
+        if (window) qt_handleKeyEvent(window, type, code, held, written, isHeld);
     };
     for (const auto& [modifier, code] : kModifierKeys) {
         if (!(modifiers & modifier)) continue;
@@ -196,7 +197,7 @@ Step Release() {
     return [] { mouse.Send(QEvent::MouseButtonRelease); };
 }
 
-Step Key(char32_t character, Modifiers modifiers) {
+Step Key(char32_t character, Modifiers modifiers, bool isHeld) {
     return [=] {
         const QWidget* popup = QApplication::activePopupWidget();
         const Window* front = Window::GetFront();
@@ -206,7 +207,7 @@ Step Key(char32_t character, Modifiers modifiers) {
         const QString text =
             isSpecial || (modifiers & kCommandKey) ? QString() : QString::fromUcs4(&character, 1);
         Strike((popup ? popup : GetWidget(*front))->windowHandle(), ToQtKey(character), text,
-               ToQtModifiers(modifiers));
+               ToQtModifiers(modifiers), isHeld);
     };
 }
 

@@ -42,8 +42,8 @@ Step Press(platform::View& view, std::optional<platform::Point> point = {}, plat
 /// A press so soon after the last one that it counts with it.
 Step PressAgain();
 Step Release();
-/// To the menu that is open, else to the active window. kKey… or a letter.
-Step Key(char32_t character, platform::Modifiers modifiers = 0);
+/// To the menu that is open, else to the active window. kKey… or a letter; a held one is being repeated.
+Step Key(char32_t character, platform::Modifiers modifiers = 0, bool isHeld = false);
 /// Holds the next steps back until the condition holds.
 Step Await(std::function<bool()> holds);
 /// Waits for a modal window, and clicks its button with that title.

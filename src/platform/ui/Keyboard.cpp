@@ -81,6 +81,12 @@ bool Deliver(Window& window, Event& rawKey) {
     const Shortcut key{character == kKeyEnter ? char32_t(kKeyReturn) : QChar::toLower(character),
                        rawKey.Get(kParamModifiers)};
     const auto asText = [&] { return SendKeyAsText(GetFocusTarget(window), rawKey) != kEventNotHandled; };
+    // Held keys go on moving and typing, but press nothing again: that may be in another window by now.
+    if (rawKey.GetType() == kEventRawKeyRepeat) {
+        const bool isArrow = character >= kKeyLeft && character <= kKeyDown;
+        const bool presses = key.character == kKeyReturn || character == kKeyEscape || character == ' ';
+        return (isArrow && FireShortcut(key)) || (!presses && asText());
+    }
     // Return and Escape belong to an open editor, a focused button or a dialog before the menu bar.
     if (key == Shortcut{kKeyReturn} || key == Shortcut{kKeyEscape}) return asText() || FireShortcut(key);
     return FireShortcut(key) || asText();

@@ -201,6 +201,8 @@ TEST_F(Views, MenuKeysAskBeforeTheyFireAndFieldsKeepTheirOwn) {
     window->SetDefaultButton(AddButton({}, "Dflt"));
     user::Type(kKeyReturn);
     EXPECT_EQ(TakeLog(), "Do   Remv Go   Dflt ");
+    user::Do({user::Key(kKeyDelete, 0, true), user::Key(kKeyReturn, 0, true)});
+    EXPECT_EQ(log, "") << "held keys press nothing again";
 
     const auto field = Add(EditText::Create({10, 50, 100, 30}));
     field->SetText("ab");
