@@ -103,6 +103,9 @@ TEST_F(MainWindow, EventsGatherAndPartAgain) {
     Main().Click("Swtc");
     EXPECT_TRUE(Row(1)["Sett"].IsVisible() && Row(1)["ChnT"].IsVisible() && !Row(1)["ChnB"].IsVisible());
     EXPECT_TRUE(!Row(3)["Sett"].IsVisible() && !Row(3)["ChnT"].IsVisible() && Row(3)["ChnB"].IsVisible());
+    Convert();
+    Add({"d.mp4", "e.mp4"});
+    EXPECT_FALSE(GetWindow().IsJoinMode()) << "that was for the last films";
 }
 
 TEST_F(MainWindow, ADoubleClickRemovesOneRow) {

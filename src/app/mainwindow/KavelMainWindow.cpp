@@ -153,6 +153,7 @@ void KavelMainWindow::ShowWaitingDocuments(const std::vector<TFSSpec>& documents
 
 void KavelMainWindow::RowsChanged(int fitFlags) {
     resultsDescription_ = missedFolderDescription_ = {};
+    if (rows_.empty()) table_->SetJoinMode(false);  // the next films have nothing to do with these
     table_->Reload();
     FitWindowToRows(fitFlags);
     FinishEncodingUI();

@@ -256,7 +256,7 @@ void KavelMainWindow::RunEnded(OSStatus status, const std::vector<bool>& areRows
     if (GetClearItemListAfterEncoding()) {
         size_t row = 0;
         std::erase_if(rows_, [&](const auto&) { return areRowsDone[row++]; });
-        table_->Reload();
+        RowsChanged(0);
         firstLeft = 0;
     }
     if (firstLeft < rows_.size()) PointAtRow(int(firstLeft) + 1);
