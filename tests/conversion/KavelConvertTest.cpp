@@ -184,7 +184,7 @@ TEST(KavelConvert, ChannelsAndFoldersNameOnlyWhatHasNoName) {
         cp 20240105_201500.ts '2024 - Das Erste - Tatort.ts'; cp 20240105_201500.ts Осень.ts
         mkdir -p Trip/video_ts Walk; ff $V -t 1 -f vob Trip/video_ts/vts_01_1.vob
         cp Trip/video_ts/vts_01_1.vob Walk/VTS_02_1.VOB
-        for recording in News/2024-01-0{1,2}.rec/00001 News/2024-01-02.rec/00002 The_Sea/2024-01-01.20.15.1-0.rec/00001 \
+        for recording in News/2024-01-0{1,2}.rec/00001 News/2024-01-02.rec/00002 The__Sea/2024-01-01.20.15.1-0.rec/00001 \
             1917/2024-01-01.rec/00001 Downloads/20240101/00001; do mkdir -p ${recording%/*}; cp 20240105_201500.ts $recording.ts; done
         HOME=$PWD kavel-convert --info *.ts */*/*.* Walk/*.VOB | grep ^name)");
     EXPECT_EQ(outcome.output,

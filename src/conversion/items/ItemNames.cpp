@@ -52,7 +52,7 @@ TCFString NameNumberedRecording(const TFSSpec& source) {
     while (folder.TryGetParentFSRef(folder) && HasOnlyDate(folder.GetNameBytes()))
         date = folder.GetName().WithoutExtension();
     if (IsAnyonesFolder(folder)) return {};
-    TCFString title = folder.GetName().FindAndReplace("_", " ");
+    TCFString title = folder.GetName().FindAndReplace("_", " ").FindAndReplace("  ", " ");
     std::vector<std::string> names;
     if (!date.IsEmpty() && platform::ListFolder(folder.GetPOSIXPath(), names) == 0 &&
         std::ranges::count_if(names, HasOnlyDate) > 1)
