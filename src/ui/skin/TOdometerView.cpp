@@ -46,6 +46,7 @@ void TOdometerView::VisibilityChanged() {
 }
 
 void TOdometerView::ValueFieldChanged() {
+    if (!IsVisible()) return VisibilityChanged();
     for (const Place place : kPlaces) {
         const Wheel& wheel = wheels_[place];
         const int comingDigit = ToDigit(wheel.timer.IsActive() ? wheel.timer.GetTarget() : wheel.GetOffset());

@@ -329,6 +329,10 @@ TEST_F(Skinned, TheOdometerRollsTheShortWayAndEndsAtTheLastValue) {
     EXPECT_TRUE(WaitUntil([&] { return rests(190); })) << read(9);
 
     odometer.SetMaximum(99);
+    odometer.Hide();
+    odometer.SetValue(72);
+    EXPECT_EQ(ColorAt(odometer.GetView()->CreateSnapshot(), 20, 20).red, 7) << "it rolls for nobody";
+    odometer.Show();
     odometer.SetValue(45);
     odometer.Hide();
     odometer.Show();
