@@ -367,6 +367,13 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
         RunCommand("for i in 1 2 3 4 5 6; do cat " + pair + "; done > " + Quoted(folder / "film"));
         EXPECT_NEAR(MeasureSeconds(folder / "film"), 12, 0.1);
     }
+    // Where the clock is told seldom, that of the second recording may be the first that is read.
+    const std::string seldom =
+        "-c:v mpeg2video -threads 8 -g 300 -sc_threshold 1000000000 -b:v 8M -minrate 8M -maxrate 8M "
+        "-bufsize 2M -c:a mp2 -pcr_period 1000 -output_ts_offset ";
+    RunCommand("cat " + Quoted(MakeClip(folder / "a.ts", seldom + "0", 9)) + " " +
+               Quoted(MakeClip(folder / "b.ts", seldom + "3600", 9)) + " > " + Quoted(folder / "film"));
+    EXPECT_NEAR(MeasureSeconds(folder / "film"), 18, 0.5);
     // A film may have as much data for each second, and isn't read whole for that.
     const std::string heavy = MakeClip(folder / "heavy.ts", "-c:v libx264 -c:a mp2 -muxrate 120M", 6);
     const auto file = std::make_shared<CountingFile>(TFSSpec(heavy));
@@ -397,6 +404,13 @@ TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
     RunFFmpeg("-i " + Quoted(path) + " -c copy -output_ts_offset 3600 " + Quoted(folder / "later.ts"));
     RunCommand("cat " + Quoted(folder / "later.ts") + " >> " + Quoted(path));
     EXPECT_NEAR(MeasureSeconds(path), 400, 0.5);
+    // The clock goes on behind a picture that stays for half a minute, without sound.
+    const std::string still =
+        MakeClip(folder / "still.ts",
+                 "-an -vf \"select='not(between(t,3.1,33.1))'\" -vsync vfr -c:v mpeg2video "
+                 "-threads 2 -g 50 -b:v 8M -minrate 8M -maxrate 8M -bufsize 1M -pcr_period 95",
+                 48.75);
+    EXPECT_NEAR(MeasureSeconds(still), 48.75, 0.1);
 }
 
 /// Slices have the codes of other codecs' headers, and here they come before the first sequence header.

@@ -204,13 +204,19 @@ private:
     /// Timestamp by timestamp; a jump counts as one usual step, unless the source's clock has come as far.
     int64_t AddUpTimestamps(const Point& from, const Point& to) {
         constexpr int64_t kMaxStep = 10 * kTicksPerSecond;
-        const std::optional<Point> start = FindTimestamp(from.position, 4 * kMegabyte);
-        uint32_t clockBreaks = start ? start->clock.breaks : 0;
+        // From some way before, where the clock is told.
+        std::optional<Point> start =
+            FindTimestamp(std::max<int64_t>(from.position - kMegabyte / 4, 0), 4 * kMegabyte);
+        MPSPacket packet;
+        while (start && start->position < from.position && demuxer_.ReadNextPacket(packet))
+            if (packet.pts != 0) start = Point{packet.position, GetTimestamp(packet), packet.clock};
+        ClockReading lastClock = start ? start->clock : ClockReading{};
         int64_t length = 0, last = from.timestamp, usual = 0;
         const auto add = [&](int64_t timestamp, const ClockReading& clock) {
             const int64_t step = GetTimestampStep(last, timestamp);
             last = timestamp;
-            const bool isPause = clock.time != 0 && std::exchange(clockBreaks, clock.breaks) == clock.breaks;
+            const bool isPause = lastClock.time != 0 && lastClock.breaks == clock.breaks;
+            lastClock = clock;
             if (step >= -kTicksPerSecond / 2 && (step < kMaxStep || isPause)) {
                 length += step;
                 if (step > 0) usual = usual == 0 ? step : std::min(usual, step);
@@ -218,7 +224,6 @@ private:
                 length += usual;
             }
         };
-        MPSPacket packet;
         while (demuxer_.ReadNextPacket(packet)) {
             const int64_t timestamp = GetTimestamp(packet);
             // Some pictures come long before their time.
