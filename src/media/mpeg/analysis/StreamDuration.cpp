@@ -111,7 +111,7 @@ private:
         while (demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
             int64_t at = GetTimestampStep(end.from->timestamp, GetTimestamp(packet));
-            if (std::abs(at) > 3600 * kTicksPerSecond) continue;
+            if (std::abs(at) > kLongestPause) continue;
             auto& [latest, unit, earlier] = ends.try_emplace(packet.streamID, StreamEnd{at}).first->second;
             at += earlier;
             // Of pictures that are coded out of order the smallest step is the unit.

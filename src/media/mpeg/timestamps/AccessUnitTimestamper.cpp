@@ -14,7 +14,6 @@ constexpr int64_t kUsualDelay = 10 * kTicksPerSecond;  // from decoding to showi
 
 /// What the timestamps say. A picture may be decoded long before it is shown, when a pause lies between.
 static int64_t GetStatedTime(const TimedUnit& timed) {
-    constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
     const AccessUnit& unit = timed.unit;
     if (unit.pts == 0) return kNoTime;
     const int64_t delay = unit.dts != 0 ? GetTimestampStep(unit.dts, unit.pts) : 0;

@@ -59,7 +59,6 @@ void SlideTimestamps::FollowReference(AccessUnit& picture) {
 
 /// From picture to picture since the last timestamp; 0 when they come about as often as the stream says.
 int64_t SlideTimestamps::MeasureStep(const AccessUnit& stamped) const {
-    constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
     constexpr double kMostFrames = 4;
     if (!time_) return 0;
     const int64_t way = stamped.GetTimestamp() + stamped.offset - *time_;

@@ -53,7 +53,7 @@ int64_t SourceClock::GetLongestPacketOfSound() const {
 }
 
 void SourceClock::Follow(int64_t time, int64_t longestHole) {
-    constexpr int64_t kLongestLoss = 10 * kTicksPerSecond, kLongestPause = 3600 * kTicksPerSecond;
+    constexpr int64_t kLongestLoss = 10 * kTicksPerSecond;
     const int64_t step = last_.time == 0 ? 0 : (time - last_.time) & kTimestampMask;
     // A single packet of sound may come where the clock jumps.
     const bool hasGoneOn = soundPackets_ > 1 && soundPackets_ * GetLongestPacketOfSound() > step;

@@ -21,6 +21,9 @@ constexpr int64_t kTimestampMask = kTimestampRange - 1;
 /// damage.
 constexpr int64_t kMostApart = 10 * kTicksPerSecond;
 
+/// A source may pause, and its clock and timestamps go on by as much. More is damage, or another recording.
+constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
+
 /// What the source's clock says somewhere. Readings can be compared when their `breaks` are the same.
 struct ClockReading {
     int64_t time = 0;     // 0 none

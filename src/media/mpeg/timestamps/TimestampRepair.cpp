@@ -16,9 +16,6 @@
 
 namespace {
 
-// A picture may come long before a pause that it is shown behind.
-constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
-
 /// The one whose clock the streams follow, with a PID of its own or not; -1 none.
 int32_t FindClockPID(CBigFile& file, std::span<const int32_t> streamIDs) {
     for (const TransportTables::Program& program : ReadPrograms(file)) {
@@ -110,7 +107,8 @@ TimestampRepair::TimestampRepair(const std::shared_ptr<CBigFile>& file, std::spa
 }
 
 void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) const {
-    // No picture is decoded after it is shown, though some disc writers say so where the rate changes.
+    // No picture is decoded after it is shown, though some disc writers say so where the rate changes. But
+    // one may come long before a pause that it is shown behind.
     const int64_t delay = piece.dts != 0 ? GetTimestampStep(piece.dts, piece.pts) : 0;
     if (delay < 0 || delay > kLongestPause) piece.dts = 0;
     const auto shift = shifts_.find(streamID);
