@@ -339,6 +339,17 @@ for pack in range(len(d) // 4096 * 2048, len(d), 2048):
     {"TimestampWithAWrongBit", WithAWrongBit(R"(index(b'\0\0\1\xC0', len(d) // 2))"), "duration: 3.0",
      "good.ts"},
     {"LastTimestampWithAWrongBit", WithAWrongBit(R"(rindex(b'\0\0\1\xC0'))"), "duration: 3.0", "good.ts"},
+    {"LastPicturesWithTheTimeOfTheFirst",
+     R"sh(ff $V $A -c:v mpeg2video -bf 0 -bsf:v setts=pts=PTS+1 -c:a mp2 good.ts; cp good.ts in.ts; edit in.ts "
+stamps = [s for s in (d.index(b'\0\0\1\xE0', p) + 9 for p in )sh" +
+         kPictures + R"sh() if d[s - 2] >> 6 == 3]
+for s in stamps[-9:]: d[s:s + 5] = d[stamps[0]:stamps[0] + 5]")sh",
+     "duration: 3.0", "good.ts"},
+    {"LastPacketsWithTheTimeOfTheFirst",  // most of their pictures have no timestamps
+     R"sh(ff $V $A -c:v mpeg2video -bf 2 -c:a mp2 -f vob good.mpg; cp good.mpg in.mpg; edit in.mpg "
+stamps = [s for s in range(9, len(d)) if d[s - 9:s - 5] == b'\0\0\1\xE0' and d[s - 2] >> 6 == 3]
+for s in stamps[-4:]: d[s:s + 5] = d[stamps[0]:stamps[0] + 5]")sh",
+     "duration: 3.0", "good.mpg"},
     {"JoinedRecordingsWhoseSoundIsAMomentLonger",  // but their pictures go on evenly
      "ff $V $A -c:v libx264 -c:a aac a.ts; cat a.ts a.ts >in.ts; "
      "ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 good.mov",

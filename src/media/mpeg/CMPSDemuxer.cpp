@@ -165,7 +165,7 @@ int32_t CMPSDemuxer::GetStreamID(int pid) const {
 bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
     packet = {};
     if (!ReadAnyPacket(packet)) return false;
-    repair_.Repair(packet.streamID, packet);
+    repair_.Repair(packet.streamID, packet.clock.time, packet);
     return true;
 }
 

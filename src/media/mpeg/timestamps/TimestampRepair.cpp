@@ -106,11 +106,17 @@ TimestampRepair::TimestampRepair(const std::shared_ptr<CBigFile>& file, std::spa
     }
 }
 
-void TimestampRepair::Repair(int32_t streamID, PESPiece& piece) const {
+void TimestampRepair::Repair(int32_t streamID, int64_t clock, PESPiece& piece) const {
     // No picture is decoded after it is shown, though some disc writers say so where the rate changes. But
     // one may come long before a pause that it is shown behind.
     const int64_t delay = piece.dts != 0 ? GetTimestampStep(piece.dts, piece.pts) : 0;
-    if (delay < 0 || delay > kLongestPause) piece.dts = 0;
+    const auto isPast = [clock](int64_t timestamp) {
+        return clock != 0 && GetTimestampStep(clock, timestamp) < -kTicksPerSecond;
+    };
+    if (delay < 0 && isPast(piece.pts) && !isPast(piece.dts))
+        piece.pts = piece.dts = 0;  // some encoders repeat the first one at the end
+    else if (delay < 0 || delay > kLongestPause)
+        piece.dts = 0;
     const auto shift = shifts_.find(streamID);
     if (shift == shifts_.end()) return;
     for (int64_t* const each : {&piece.pts, &piece.dts})

@@ -29,7 +29,8 @@ public:
     bool HasMeasured() const { return !clockPIDs_.empty(); }
     /// Whether a transport stream's packets with this PID may carry the clock that the streams go by.
     bool TellsClock(int32_t pid) const { return clockPIDs_.contains(pid); }
-    void Repair(int32_t streamID, PESPiece& piece) const;
+    /// `clock` is what the source has said last, or 0.
+    void Repair(int32_t streamID, int64_t clock, PESPiece& piece) const;
 
 private:
     std::map<int32_t, int64_t> shifts_;

@@ -136,7 +136,7 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     record.remainingPESLength = piece->payloadLength;
     record.indexTime = GetIndexTime(stream->slot, piece->pts, request);
     record.flags = piece->pts != 0 ? AVFeedPacket::kPESStart : 0u;
-    repair_->Repair(piece->streamID, *piece);
+    repair_->Repair(piece->streamID, clock_.Get().time, *piece);
     record.pts = piece->pts;
     record.dts = piece->dts;
     record.clock = clock_.Get();

@@ -37,7 +37,7 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
     }
     std::optional<PESPiece> piece = stream.reader.Add(packet);
     if (!piece) return false;
-    repair_.Repair(packet.GetPID(), *piece);
+    repair_.Repair(packet.GetPID(), record.clock.time, *piece);
     record.payload = piece->payload;
     if (std::exchange(stream.losses, piece->losses) != piece->losses)
         record.flags |= AVFeedPacket::kFollowsLoss;

@@ -351,10 +351,10 @@ void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vec
         if (current_[slot].pid != pid) continue;
         const bool isSilent = rate_ == 0 || IsTrickPlayRate(rate_);
         if (slot == kSlotAudio && isSilent && current_[kSlotVideo].pid > 0) return;
+        record.clock = clock_.Get();
         if (!router_.Read(packet, slot, record)) return;
         if (slot == kSlotVideo && record.flags & AVFeedPacket::kPESStart) FollowSequence(record.payload);
         record.kind = feedKinds_[slot];
-        record.clock = clock_.Get();
         if (std::exchange(isSwitched_[slot], false)) record.flags |= AVFeedPacket::kDiscontinuity;
         return records.push_back(record);
     }
