@@ -73,6 +73,9 @@ for p in range(0, len(d), 188):
 const std::string kPictures =
     "[p for p in range(0, len(d), 188) if d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0]";
 
+/// The places of the tables of programs.
+const std::string kTables = "[p for p in range(0, len(d), 188) if d[p + 1] & 0x1F == 0 and d[p + 2] == 0]";
+
 /// Of all streams from this packet on. The clock is told behind it.
 std::string WithLaterClock(const std::string& place, double seconds) {
     return "edit in.ts \"\nplace, steps = " + place + ", " +
@@ -324,6 +327,20 @@ for p in range(len(d) // 376 * 188, len(d), 188):
          WithLaterClock(kPictures + "[9]", 900) +
          "; ff -f lavfi -i testsrc2=s=176x144:r=25:d=2.52 -f lavfi -i sine=d=2.52 good.mov",
      "duration: 2.5", "good.mov"},
+    {"FalseClockBehindALostPacket",  // isn't another recording's
+     "ff $V $A -c:v mpeg2video -g 99 -sc_threshold 1000000000 -c:a mp2 good.ts; cp good.ts in.ts; edit in.ts "
+     "\"\ntables = " +
+         kTables +
+         R"sh(
+clock = next(p for p in range(tables[9], len(d), 188) if d[p + 3] & 0x20 and d[p + 4] and d[p + 5] & 0x10)
+d[clock + 6] ^= 8; del d[tables[8]:tables[8] + 188]")sh",
+     "duration: 3.0", "good.ts"},
+    {"SilentPauseBehindALostPacket",
+     R"sh(ff $V -vf "setpts='PTS+gte(N,30)*3000/TB'" -fps_mode passthrough -c:v libx264 -bf 0 -g 99 good.ts; cp good.ts in.ts; edit in.ts "
+place = )sh" +
+         kPictures + "[30]; table = max(p for p in " + kTables +
+         R"sh( if p < place); del d[table:table + 188]")sh",
+     "duration: 3003.0", "good.ts"},
     {"ProgramStreamWhoseClockJumps",  // between two key pictures, and nothing is missing
      R"sh(ff $V $A -c:v mpeg2video -g 50 -c:a mp2 -f vob good.mpg; cp good.mpg in.mpg; edit in.mpg "
 for pack in range(len(d) // 4096 * 2048, len(d), 2048):
