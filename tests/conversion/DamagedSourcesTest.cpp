@@ -635,6 +635,15 @@ const Case kCases[] = {
      "edit b.ts \"del d[:[p for p in range(0, len(d), 188) if d[p + 1] & 95 == 65 and d[p + 2] == 0][1]]\"; "
      "cat a.ts b.ts >in.ts",
      0, ""},
+    {"JoinedProgramStreamsWithTornSound",
+     "ff $V $A -c:a ac3 -f vob a.vob 2>log; ff $V $A -c:a ac3 -output_ts_offset 2000 -f vob b.vob 2>log; "
+     "truncate -s -100K a.vob; cat a.vob b.vob >in.vob",
+     0, ""},
+    {"JoinedProgramStreamsWithoutTheLastSound",
+     "ff $V $A -c:a ac3 -f vob a.vob 2>log; ff $V $A -c:a ac3 -output_ts_offset 2000 -f vob b.vob 2>log; "
+     "edit a.vob 'p = [p for p in range(0, len(d), 2048) if d[p + 17] == 0xBD]\n"
+     "for a in reversed(p[len(p) // 3:]): del d[a:a + 2048]'; cat a.vob b.vob >in.vob",
+     0, "Only [34]\\.[0-9] of the [56]\\.[0-9] seconds of sound"},
     {"JoinedRecordingWhoseCountersOnlyBreakBehindItsKeyPicture",
      R"sh(for i in 'a 0' 'b 19'; do set -- $i
             ff -f lavfi -i smptebars=s=176x144:r=25:d=7 ${A/d=3/d=7} -c:v mpeg2video -g 25 -c:a mp2 \

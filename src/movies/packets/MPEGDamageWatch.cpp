@@ -13,6 +13,9 @@ namespace {
 
 // Recordings begin anywhere between two key pictures. But where those are far apart, seconds are missing.
 constexpr int64_t kUsualGroup = 3 * kReaderTimeScale;
+// Sound is sent up to so long behind the pictures: where a recording ends anywhere, the last of it is
+// missing.
+constexpr int64_t kUsualDelay = kReaderTimeScale;
 
 int64_t ToReaderTime(int64_t ticks) {
     return ticks * kReaderTimePerTick;
@@ -86,6 +89,8 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit, bool beg
         if (isLoss || !isEdit)
             damage_.gaps.push_back(
                 {streams_[stream].kind, {std::min(last.time, time), std::max(last.time, time)}, isLoss});
+        else if (stream != 0 && beginsRecording && time - last.time <= kUsualDelay)
+            damage_.joints.push_back({last.time, time});  // with a torn frame that decoders refuse
         last.followsGap = false;
     } else if (skipped > kUsualGroup && MayBeLoss(skipped)) {
         damage_.gaps.push_back({streams_[stream].kind, {time - skipped, time}, true});

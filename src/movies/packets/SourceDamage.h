@@ -15,7 +15,7 @@ struct SourceDamage {
     /// The pictures' times leap within a group. Encoders may leave out pictures that don't change; but behind
     /// a torn one, others are missing.
     std::vector<ReaderTimeRange> leaps;
-    /// Recordings were joined here, up to the first key picture of the second: nothing is missing.
+    /// Recordings were joined here, up to the first key picture or sound of the second: nothing is missing.
     std::vector<ReaderTimeRange> joints;
     int64_t closedTime = 0;  // of holes that the source's times pass over
     /// Time codes, or a clock that leaps within a group, leave out something behind these pictures.
