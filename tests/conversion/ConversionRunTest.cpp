@@ -452,6 +452,15 @@ TEST_F(ConversionRunTest, AFilmWhoseDiskSaysThatItHasGoneComesLast) {
     EXPECT_THAT(client.messages, testing::IsEmpty());
 }
 
+TEST_F(ConversionRunTest, AFolderForResultsStaysOneWhateverItsDiskAnswers) {
+    const std::string out = folder / "out";
+    awayError = EIO;
+    awayPlace = out.c_str();
+    EXPECT_EQ(ChooseOutput(*rows[0]->GetAsset(0), {}, {}).location.GetPOSIXPath(), out + "/a.mp4");
+    awayPlace = nullptr;
+    awayError = EHOSTDOWN;
+}
+
 TEST_F(ConversionRunTest, AServerThatSaysThatItIsAwayIsWaitedForLikeASilentOne) {
     const std::string film = folder / "b.mp4";
     platform::SetOtherDisk(film);

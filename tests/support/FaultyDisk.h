@@ -35,8 +35,9 @@ inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length
     badPlace.failures = failures, badPlace.tries = 0;
 }
 
-/// What lies there answers that its server can't be reached.
+/// What lies there answers that its server can't be reached, or with another error.
 inline std::atomic<const char*> awayPlace = nullptr;
+inline std::atomic<int> awayError = EHOSTDOWN;
 
 /// Whoever reads its files waits until it goes on.
 class StalledDisk {
@@ -133,6 +134,6 @@ extern "C" __attribute__((weak)) int statx(int folder, const char* path, int fla
     const bool asksForLink = flags & AT_SYMLINK_NOFOLLOW && std::filesystem::is_symlink(path);
     if (!asksForLink) StalledDisk::Look(path);
     if (const char* const away = awayPlace; away && std::string_view(path).starts_with(away))
-        return errno = EHOSTDOWN, -1;
+        return errno = awayError, -1;
     return int(syscall(SYS_statx, folder, path, flags, mask, status));
 }

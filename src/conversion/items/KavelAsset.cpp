@@ -116,7 +116,7 @@ void KavelAsset::SetMetadataAtom(std::span<const uint8_t> atom) {
 
 bool KavelAsset::IsOutputFolderLocked() const {
     TFSSpec folder = output_;
-    return output_.IsValid() && (output_.IsFolder() || output_.TryGetParentFSRef(folder)) &&
+    return output_.IsValid() && (hasOutputFolder_ || output_.TryGetParentFSRef(folder)) &&
            !folder.IsWritable();
 }
 

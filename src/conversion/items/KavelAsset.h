@@ -110,6 +110,7 @@ public:
         output_ = output;
         hasOutputFolder_ = output.MayBeFolder();  // its disk may be silent now
     }
+    bool HasOutputFolder() const { return hasOutputFolder_; }
     /// Perhaps with its disk.
     bool IsOutputFolderGone() const { return hasOutputFolder_ && !output_.MayBeFolder(); }
     /// The folder that was named takes no new files.

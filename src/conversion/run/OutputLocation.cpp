@@ -106,7 +106,7 @@ void KeptFiles::AddSources(const KavelAsset& item) {
 ChosenFolder ChooseOutputFolder(const KavelAsset& item, const OutputPreferences& preferences) {
     const TFSSpec& own = item.GetOutputSpec();
     TFSSpec folder;
-    if (own.IsFolder())
+    if (item.HasOutputFolder())
         folder = own;
     else if (!own.IsValid() || !own.TryGetParentFSRef(folder))
         folder = ChooseFolder(item, preferences);
@@ -122,7 +122,7 @@ ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
     TFSSpec parent;
     TCFString name = sourceName.WithoutExtension();
     bool mayReplace = item.ShouldReplaceOutput();
-    if (own.IsValid() && !own.IsFolder() && own.TryGetParentFSRef(parent)) {
+    if (own.IsValid() && !item.HasOutputFolder() && own.TryGetParentFSRef(parent)) {
         name = own.GetName().WithoutExtension();
     } else {
         bool typedByUser;
