@@ -8,6 +8,7 @@ void AwaitServer(const TFSSpec& location) {
     constexpr int kInterval = 500;  // milliseconds
     const std::string path = location.GetPOSIXPath();
     const platform::FileCall wait(path);
-    for (platform::FileInfo info; platform::IsServerAway(platform::GetFileInfo(path, info));)
+    platform::FileInfo info;
+    while (platform::IsServerAway(platform::GetFileInfo(path, info)) || platform::HasDiskFailed(path))
         LXThread::SleepMilliseconds(kInterval);
 }

@@ -444,12 +444,25 @@ TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAloneUnlessItComes
     }
 }
 
-TEST_F(ConversionRunTest, AFilmWhoseDiskSaysThatItHasGoneComesLast) {
-    results = {noErr, kErrNoSuchVolume};
-    ConversionRun run(rows, client, world);
-    Run(run);
-    EXPECT_THAT(client.outputs, ElementsAre("a.mp4", "c.mp4", "b.mp4"));
-    EXPECT_THAT(client.messages, testing::IsEmpty());
+TEST_F(ConversionRunTest, AFilmThatAnotherDiskFailsHasASecondTurnBehindTheOthers) {
+    platform::SetOtherDisk(folder.GetPath().string());
+    for (const OSStatus failure : {kErrNoSuchVolume, kErrRead, kErrWrite}) {
+        results = {failure, noErr, failure, noErr, failure};
+        client.outputs.clear();
+        ConversionRun run(rows, client, world);
+        Run(run);
+        EXPECT_THAT(client.outputs, ElementsAre("b.mp4", "a.mp4"));
+        EXPECT_THAT(client.messages, ElementsAre(testing::HasSubstr("“c” could not be converted")));
+        EXPECT_EQ(*client.ended, failure);
+        for (const std::string& name : client.outputs) std::filesystem::remove(folder / ("out/" + name));
+    }
+    results = {kErrRead};
+    ConversionRun joined(rows, client, world);
+    joined.joinMode = true;
+    Run(joined);
+    EXPECT_EQ(*client.ended, noErr);
+    EXPECT_EQ(jobs.back().sources.size(), rows.size());
+    platform::SetOtherDisk("");
 }
 
 TEST_F(ConversionRunTest, AFolderForResultsStaysOneWhateverItsDiskAnswers) {
@@ -488,11 +501,20 @@ TEST_F(ConversionRunTest, AServerThatSaysThatItIsAwayIsWaitedForLikeASilentOne) 
     EXPECT_TRUE(LXThread::WaitForAll(GetCurrentLXTime() + kPatienceOfShells));
 
     awayPlace = film.c_str();
+    awayError = EIO;
     SourceAdder adder;
-    adder.waitingForDisk = [](bool) { awayPlace = nullptr; };
     SourceAdder::Rows added;
+    EXPECT_NE(adder.AddFiles({TFSSpec(film)}, added), noErr);
+    EXPECT_THAT(adder.TakeSilentSources(), ElementsAre(TFSSpec(film)));
+    adder.waitingForDisk = [](bool) { awayPlace = nullptr; };
     EXPECT_EQ(adder.AddFiles(adder.FindReachable({TFSSpec(film)}), added), noErr);
+
+    const std::string disk = folder.GetPath().string();
+    platform::SetOtherDisk(disk);
+    awayPlace = disk.c_str();
+    EXPECT_FALSE(platform::HasDiskFailed(film)) << "it only doesn't tell its size";
     awayPlace = nullptr;
+    awayError = EHOSTDOWN;
     platform::SetOtherDisk("");
 }
 

@@ -608,15 +608,16 @@ while os.read(disk, 1 << 20): open("asked", "w")  # takes all questions, and ans
 END
         cat >use.sh <<'END'
 exec 3< <(exec )sh" + kPython + R"sh( dead.py); server=$!; read <&3 || exit 77
-(sleep 40; kill -KILL $server) >/dev/null & late=$!
+(sleep 60; kill -KILL $server) >/dev/null & late=$!
 (for films in disk/a.mp4 .; do
-    rm -f asked; kavel-convert $films & until [ -e asked ]; do sleep 0.02; done; kill -INT $!; wait $!; echo $?
+    rm -f asked; kavel-convert $films 2>log & until [ -e asked ]; do sleep 0.02; done
+    until [ $films = . ] || [ -s log ]; do sleep 0.1; done; kill -INT $!; wait $!; echo $?; cat log
 done) | cat
 kill $late || echo "only with the disk"; kill -KILL $server
 END
         unshare -rm bash use.sh)sh");
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
-    EXPECT_EQ(outcome.output, "130\n130\n") << outcome.errors;
+    EXPECT_EQ(outcome.output, "130\nWaiting for a disk…\n130\n") << outcome.errors;
 }
 
 TEST(KavelConvert, PutsNothingBesideAFolderWhoseDiskHasGone) {

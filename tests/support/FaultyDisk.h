@@ -1,5 +1,5 @@
 // Disks that stand still, have bad places, or whose server is away. A test program that includes this has its
-// own `pread`, `lseek`, `opendir` and `statx`, which stand before the system's.
+// own `pread`, `lseek`, `opendir`, `statx` and `statvfs`, which stand before the system's.
 #pragma once
 
 #include "platform/base/Threads.h"
@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -38,6 +39,10 @@ inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length
 /// What lies there answers that its server can't be reached, or with another error.
 inline std::atomic<const char*> awayPlace = nullptr;
 inline std::atomic<int> awayError = EHOSTDOWN;
+inline bool IsAway(const char* path) {
+    const char* const away = awayPlace;
+    return away && std::string_view(path).starts_with(away);
+}
 
 /// Whoever reads its files waits until it goes on.
 class StalledDisk {
@@ -133,7 +138,11 @@ extern "C" __attribute__((weak)) int statx(int folder, const char* path, int fla
                                            struct statx* status) {
     const bool asksForLink = flags & AT_SYMLINK_NOFOLLOW && std::filesystem::is_symlink(path);
     if (!asksForLink) StalledDisk::Look(path);
-    if (const char* const away = awayPlace; away && std::string_view(path).starts_with(away))
-        return errno = awayError, -1;
+    if (IsAway(path)) return errno = awayError, -1;
     return int(syscall(SYS_statx, folder, path, flags, mask, status));
+}
+
+extern "C" __attribute__((weak)) int statvfs(const char* path, struct statvfs* status) noexcept {
+    static const auto ask = decltype(&statvfs)(dlsym(RTLD_NEXT, "statvfs"));
+    return IsAway(path) ? (errno = awayError, -1) : ask(path, status);
 }

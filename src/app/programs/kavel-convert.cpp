@@ -236,8 +236,9 @@ Options ParseOptions(int count, char** arguments) {
     if (LeadsToOtherDisk(folder) || std::ranges::any_of(options.files, mayLeadToOtherDisk))
         platform::GoOnInChild();
     options.folder = FindFolder(folder);
-    // A silent disk may come back during the run.
-    if (options.Converts() && options.folder.GetStatus() != kErrNoSuchVolume && !options.folder.IsWritable())
+    const OSStatus status = options.folder.GetStatus();
+    const bool isAway = status == kErrNoSuchVolume || status == kErrRead;  // it may come back during the run
+    if (options.Converts() && !isAway && !options.folder.IsWritable())
         throw UsageError{GetText(texts::kFolderLocked, options.folder.GetPath())};
     return options;
 }
@@ -376,7 +377,7 @@ public:
     bool ArePartsMissing() const { return arePartsMissing_; }
     void ShowWaitForDisk(bool isWaiting) {
         if (isWaiting)
-            ShowLine(GetText(texts::kWaitingForDisk), {});
+            ShowWait(GetText(texts::kWaitingForDisk));
         else
             ClearLine();
     }
@@ -392,7 +393,7 @@ public:
         arePartsMissing_ |= report.kind == ConversionReport::kLoss && !report.text.isHint;
     }
     void WaitingForDisk(const TCFString& name) override {
-        ShowLine(GetText(texts::kWaitingForDiskWith, name), {});
+        ShowWait(GetText(texts::kWaitingForDiskWith, name));
     }
     void ProgressChanged(const ConversionProgress& progress) override {
         TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));
@@ -421,6 +422,15 @@ private:
         return JoinSentences(text.message, text.explanation.FindAndReplace(GetText(texts::kInPreferences),
                                                                            GetText(texts::kWithToOption)));
     }
+    /// To be called again and again. Without a terminal it is told once, when the disk isn't just slow.
+    void ShowWait(const TCFString& text) {
+        constexpr double kSlow = 10, kLongestGap = 1;  // seconds
+        const double now = GetCurrentAbsoluteTime(), last = std::exchange(lastWaitAt_, now);
+        if (now > last + kLongestGap) waitBeganAt_ = now;
+        const double slowAt = waitBeganAt_ + kSlow;
+        if (!isatty(STDERR_FILENO) && last < slowAt && now >= slowAt) Print(stderr, text);
+        ShowLine(text, {});
+    }
     /// A line that wrapped couldn't be taken back.
     void ShowLine(const TCFString& name, const TCFString& figures) {
         winsize size{};
@@ -439,6 +449,7 @@ private:
 
     const SourceAdder::Rows& rows_;
     TCFString shown_;
+    double waitBeganAt_ = 0, lastWaitAt_ = 0;
     bool hasFailed_ = false, arePartsMissing_ = false;
 };
 

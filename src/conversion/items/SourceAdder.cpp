@@ -174,8 +174,9 @@ bool IsOfDisc(const TFSSpec& source) {
 }  // namespace
 
 /// Then AddFiles waits for the disk before it goes on.
-static void ThrowIfSilent(OSStatus status) {
-    if (status == kErrNoSuchVolume) ThrowLException(status);
+static void ThrowIfSilent(const TFSSpec& source, OSStatus status) {
+    if (status == kErrNoSuchVolume || (status == kErrRead && platform::HasDiskFailed(source.GetPOSIXPath())))
+        ThrowLException(kErrNoSuchVolume);
 }
 
 /// For the files of one source. To close them may take another disk as long as to open them.
@@ -474,7 +475,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         return;
     }
     const OSStatus sourceStatus = source.GetStatus();
-    ThrowIfSilent(sourceStatus);
+    ThrowIfSilent(source, sourceStatus);
     if (sourceStatus != noErr) return NoteFailure(source, sourceStatus, nullptr);
 
     int32_t titleOrProgram = entry.titleOrProgram;
@@ -497,7 +498,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     const OSStatus status = AnalyzeOnItsThread(item, source, titleOrProgram, ranges,
                                                addingFromCamera || IsOnCameraVolume(source));
     if (*isCancelled_) return;  // the analysis may have seen only a part
-    ThrowIfSilent(status);
+    ThrowIfSilent(source, status);
     if (status != noErr) {
         // Further titles and programs may be menus and data.
         const bool isFurther = entry.titleOrProgram != 0;
@@ -538,7 +539,7 @@ void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& 
             OSStatus status = clip.GetStatus();
             if (status == noErr) status = AnalyzeOnItsThread(item, clip, 0, {}, false);
             if (*isCancelled_) return;
-            ThrowIfSilent(status);
+            ThrowIfSilent(clip, status);
             if (status == noErr)
                 film.push_back(std::move(item));
             else if (!std::ranges::count(notAdded_, clip, &SourceNotAdded::source))

@@ -322,13 +322,15 @@ bool ConversionRun::HasRowFailed(size_t row) const {
 
 void ConversionRun::StartNextJob() {
     if (CountWaitingRows() == 0 || cancelRequested_) return EndRun();
-    if (nextRow_ < rows_.size()) {
-        firstJobRow_ = nextRow_;
-        endJobRow_ = nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
-    } else {
+    isLastTurn_ = !DoOthersWait();
+    if (isLastTurn_) {
         firstJobRow_ = silentRows_.front();
         endJobRow_ = firstJobRow_ + 1;
-        silentRows_.erase(silentRows_.begin());
+        while (joinMode && std::ranges::count(silentRows_, endJobRow_) > 0) ++endJobRow_;
+        std::erase_if(silentRows_, [this](size_t row) { return row >= firstJobRow_ && row < endJobRow_; });
+    } else {
+        firstJobRow_ = nextRow_;
+        endJobRow_ = nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
     }
     jobOutput_ = {};
     report_ = {};
@@ -384,6 +386,7 @@ bool ConversionRun::TellOfDisk(const platform::FileCalls::Held& held, double usu
 void ConversionRun::ReportSilence(const KavelAsset& item, const std::string& folder) {
     ConversionErrorText text = DescribeConversionError(kErrNoSuchVolume, item.GetDisplayName());
     if (!folder.empty()) text.explanation = GetText(texts::kFolderSilent, TCFString::FromDamagedUTF8(folder));
+    isLastTurn_ = true;  // it has been waited for
     ReportFailure(item, kErrNoSuchVolume, text);
 }
 
@@ -411,7 +414,8 @@ void ConversionRun::PrepareJob() {
     const KavelAsset& first = *jobItems_[0].item;
     const TCFString folder = first.GetOutputSpec().GetPath(),
                     message = GetText(texts::kNotConverted, first.GetDisplayName());
-    if (first.GetOutputSpec().GetStatus() == kErrNoSuchVolume)
+    const OSStatus folderStatus = first.GetOutputSpec().GetStatus();
+    if (folderStatus == kErrNoSuchVolume || folderStatus == kErrRead)
         return ReportSilence(first, first.GetOutputSpec().GetPOSIXPath());
     if (first.IsOutputFolderGone())
         return ReportFailure(first, kErrNotFound, {message, GetText(texts::kNoSuchFolder, folder)});
@@ -664,10 +668,16 @@ void ConversionRun::ReportFailure(OSStatus status) {
     ReportFailure(item, status, DescribeFailure(item, status));
 }
 
-/// A film whose disk is silent, or says that it has gone, is tried again when all others have had their turn.
+/// A film whose disk has gone, or that a server has failed, is tried again when all others have had their
+/// turn. What a worn disc or a card can't read would only take its time twice.
 void ConversionRun::ReportFailure(const KavelAsset& item, OSStatus status, const ConversionErrorText& text) {
-    if (status == kErrNoSuchVolume && DoOthersWait() && !cancelRequested_)
-        return silentRows_.push_back(firstJobRow_);
+    const TFSSpec& place = status == kErrWrite ? jobOutput_ : item.GetSourceSpec();
+    const bool mayPass = status == kErrNoSuchVolume || ((status == kErrRead || status == kErrWrite) &&
+                                                        platform::IsOnServer(place.GetPOSIXPath()));
+    if (mayPass && !cancelRequested_ && (!isLastTurn_ || DoOthersWait())) {
+        for (size_t row = firstJobRow_; row < endJobRow_; ++row) silentRows_.push_back(row);
+        return;
+    }
     if (firstFailure_ == noErr) firstFailure_ = status;
     client_.Report({ConversionReport::kNotConverted, item.GetSourceSpec(), text});
 }

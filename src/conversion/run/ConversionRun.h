@@ -190,8 +190,9 @@ private:
     ConversionWorld world_;
     State state_ = State::kIdle;
     size_t nextRow_ = 0;                      // behind those that have had their turn
-    std::vector<size_t> silentRows_;          // whose disk was away then
+    std::vector<size_t> silentRows_;          // whose disk was away then, or had errors
     size_t firstJobRow_ = 0, endJobRow_ = 0;  // of the current job
+    bool isLastTurn_ = false;                 // likewise, unless others come
     JobItems jobItems_;
     /// Whether the disks of the job's sources and results have answered.
     std::optional<DiskLook> sourceLook_, outputLook_;

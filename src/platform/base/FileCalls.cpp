@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 #include <linux/openat2.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -175,6 +176,14 @@ std::string FindOtherDisk(const std::string& path) {
     return FindDiskBelow(FindOtherPlace(real), real);
 }
 
+bool IsOnServer(const std::string& path) {
+    const std::string disk = FindOtherDisk(path);
+    const auto isDevice = [&](const Volume& volume) {
+        return volume.mountPoint == disk && volume.device.starts_with("/dev/");
+    };
+    return !disk.empty() && std::ranges::none_of(ListRecentVolumes(), isDevice);
+}
+
 std::vector<std::string> ListDisksInside(const std::string& folder) {
     const std::string beginning = folder.ends_with('/') ? folder : folder + '/';
     std::vector<std::string> places = {otherDisk};
@@ -224,6 +233,18 @@ bool IsSilent(const std::string& disk) {
     Askers& askers = *GetAskers();
     const std::lock_guard lock(askers.mutex);
     return Clock::now() - askers.GetFirstOpen(disk) > kSlow;
+}
+
+bool HasDiskFailed(const std::string& path) {
+    const std::string disk = FindOtherDisk(path);
+    const auto ask = [disk] {
+        struct statvfs info;  // what a disk says of its folders may come from memory
+        const bool hasFailed =
+            statvfs(disk.c_str(), &info) != 0 && (errno == EIO || errno == ESTALE || IsServerAway(errno));
+        std::vector<std::string> names;  // some never tell their size
+        return hasFailed && ListFolder(disk, names, 1) != 0;
+    };
+    return !disk.empty() && AskDisk(disk, ask).value_or(true);
 }
 
 }  // namespace platform

@@ -72,6 +72,8 @@ private:
 /// For a path that leads away from the system's disk and that of the person's own folder: the place where it
 /// does; else nothing.
 std::string FindOtherDisk(const std::string& path);
+/// On another disk that isn't in this computer, nor plugged in.
+bool IsOnServer(const std::string& path);
 /// The places inside the folder that lead to other disks.
 std::vector<std::string> ListDisksInside(const std::string& folder);
 /// For tests: this folder counts as another disk; an empty one ends that.
@@ -90,6 +92,8 @@ bool IsSilent(const std::string& disk);
 constexpr bool IsServerAway(int error) {
     return error == EHOSTDOWN || error == EHOSTUNREACH || error == ETIMEDOUT;
 }
+/// Others say EIO or ESTALE. From the disk itself, and not just from one of its files, that means the same.
+bool HasDiskFailed(const std::string& path);
 
 /// What the function answers; none when the disk would hold the main thread, maybe for ever. Other threads
 /// wait. The function owns all that it uses.
