@@ -469,7 +469,7 @@ TEST_F(ConversionRunTest, AFolderForResultsStaysOneWhateverItsDiskAnswers) {
     const std::string out = folder / "out";
     awayError = EIO;
     awayPlace = out.c_str();
-    EXPECT_EQ(ChooseOutput(*rows[0]->GetAsset(0), {}, {}).location.GetPOSIXPath(), out + "/a.mp4");
+    EXPECT_EQ(ChooseOutput({rows[0]->GetAsset(0)}, {}, {}).location.GetPOSIXPath(), out + "/a.mp4");
     awayPlace = nullptr;
     awayError = EHOSTDOWN;
 }

@@ -673,6 +673,16 @@ TEST(KavelConvert, ReplacesOnlyEarlierResults) {
         << outcome.errors;
 }
 
+TEST(KavelConvert, ReplacesAResultThatIsNamedAfterAFolderOnlyByTheSameFilm) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir -p {old,new}/Show out; ff $V -t 0.2 old/Show/00001.ts; ff $V -t 0.4 new/Show/00001.ts
+        for films in 'old new' old new old 'old new'; do
+            kavel-convert --replace --join --to out $(printf '%s/Show/00001.ts ' $films)
+        done | sed 's|.*/||' | xargs)");
+    EXPECT_EQ(outcome.output, "Show.mp4 Show[1].mp4 Show[2].mp4 Show[1].mp4 Show.mp4\n") << outcome.errors;
+}
+
 TEST(KavelConvert, StaysBesideAFileThatCannotBeReplaced) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

@@ -92,8 +92,6 @@ public:
     TCFString GetDisplayName(bool* typedByUser = nullptr) const;
     /// A film is also titled as the person calls it. A series and its episode keep their names.
     void SetDisplayName(const TCFString& name, bool typedByUser);
-    /// Several sources may have that name: it is what the source says of itself, or the title of recordings.
-    bool IsNamedByContent() const { return isNamedByContent_ && !displayNameTyped_; }
 
     const std::vector<uint8_t>& GetMetadataAtom() const { return metadata_; }
     void SetMetadataAtom(std::span<const uint8_t> atom);
@@ -275,7 +273,7 @@ private:
 
     TCFString descriptionText_;
     TCFString displayName_;
-    bool displayNameTyped_ = false, isNamedByContent_ = false, descriptionEdited_ = false;
+    bool displayNameTyped_ = false, descriptionEdited_ = false;
     std::vector<uint8_t> metadata_;
 
     TFSSpec output_;

@@ -286,7 +286,6 @@ void KavelAsset::SettleTracks() {
 }
 
 void KavelAsset::NameItem(int32_t askedTitleOrProgram) {
-    isNamedByContent_ = !displayName_.IsEmpty() || isRecording_;
     if (displayName_.IsEmpty()) {
         displayName_ =
             isRecording_ ? ReadRecordingTitles(source_).name : NameAfterDisc(source_, fromCameraVolume_);
@@ -380,7 +379,6 @@ void KavelAsset::TakeNameFromMetadata() {
                                    ? either(show, episode)
                                    : show + " - " + episode;
         if (!name.IsEmpty()) displayName_ = name;
-        isNamedByContent_ |= !name.IsEmpty();
 
         const TCFString tvShow = atom.GetTVShow(), tvEpisode = atom.GetEpisodeID();
         YouTubeParameters upload = GetUploadParameters();

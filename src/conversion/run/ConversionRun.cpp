@@ -421,7 +421,7 @@ void ConversionRun::PrepareJob() {
         return ReportFailure(first, kErrNotFound, {message, GetText(texts::kNoSuchFolder, folder)});
     if (first.IsOutputFolderLocked())
         return ReportFailure(first, kErrAccessDenied, {message, GetText(texts::kOutputFolderLocked, folder)});
-    const ChosenOutput chosen = ChooseOutput(first, keptFiles, world_.getOutputPreferences());
+    const ChosenOutput chosen = ChooseOutput(GetAssets(jobItems_), keptFiles, world_.getOutputPreferences());
     if (!chosen.location.IsValid()) ThrowLException(kErrWrite);
     if (fullVolumes_.contains(chosen.location.GetVolumeRefNum()))
         return ReportFailure(first, kErrDiskFull, DescribeFailure(first, kErrDiskFull));
@@ -463,6 +463,7 @@ void ConversionRun::StartJob(bool replacesOutput) {
 
     KavelEncoderJob job;
     for (const JobItem& each : jobItems_) job_->metadata.push_back(each.item->GetMetadataAtom());
+    job_->metadata.front() = MakeResultMetadata(GetAssets(jobItems_));
     for (size_t i = 0; i < jobItems_.size(); ++i)
         job.sources.push_back(MakeEncoderSource(*jobItems_[i].item, job_->metadata[i]));
     job.name = first.GetDisplayName();

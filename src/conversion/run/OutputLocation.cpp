@@ -3,12 +3,15 @@
 #include "conversion/run/MediaLibrary.h"
 #include "core/AppPreferences.h"
 #include "media/discs/DiscFolders.h"
+#include "media/mp4/Atoms.h"
+#include "media/mp4/MP4MetadataAtom.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/FileCalls.h"
 #include "platform/base/Files.h"
 #include "platform/base/Volumes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 
 namespace {
@@ -64,6 +67,24 @@ bool HasExactlyThatName(const TFSSpec& file) {
            std::ranges::binary_search(names, file.GetNameBytes());
 }
 
+constexpr std::string_view kSourceTag = "Kvls";  // ours, in the results' metadata
+
+/// Of each part the size, its file's time in milliseconds, and which title or program of it is converted.
+TCFString DescribeFilm(const std::vector<const KavelAsset*>& parts) {
+    TCFString text;
+    for (const KavelAsset* part : parts) {
+        const double time = part->GetSourceSpec().GetModificationDate();
+        text += TCFString::Format("%lld %lld %d;", part->GetMPSFileInfo().byteSize, std::llround(time * 1000),
+                                  part->GetProgramNumber());
+    }
+    return text;
+}
+
+bool IsResultOf(const TFSSpec& file, const std::vector<const KavelAsset*>& parts) {
+    const auto tags = platform::AskDisk(file.GetPOSIXPath(), [file] { return ReadTagsOfFile(file); });
+    return tags && MP4MetadataAtom(tags->meta).GetStringTag(kSourceTag) == DescribeFilm(parts);
+}
+
 /// The folders in capitals: their case may not matter either.
 std::string MakePathKey(const TFSSpec& file) {
     TFSSpec folder;
@@ -114,21 +135,22 @@ ChosenFolder ChooseOutputFolder(const KavelAsset& item, const OutputPreferences&
     return {folder, own.IsValid() ? TFSSpec() : preferences.missingFolder};
 }
 
-ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
+ChosenOutput ChooseOutput(const std::vector<const KavelAsset*>& parts, const KeptFiles& kept,
                           const OutputPreferences& preferences) {
+    const KavelAsset& item = *parts.front();
     const TCFString extension = item.GetOutputExtension(), sourceName = item.GetSourceSpec().GetName();
     const TFSSpec& own = item.GetOutputSpec();
     const auto [folder, missedFolder] = ChooseOutputFolder(item, preferences);
     TFSSpec parent;
     TCFString name = sourceName.WithoutExtension();
-    bool mayReplace = item.ShouldReplaceOutput();
+    bool isNamedByPerson = true;
     if (own.IsValid() && !item.HasOutputFolder() && own.TryGetParentFSRef(parent)) {
         name = own.GetName().WithoutExtension();
     } else {
         bool typedByUser;
         const TCFString displayName = item.GetDisplayName(&typedByUser);
         if (!displayName.IsEmpty() && IsNamedByItem(item, sourceName, typedByUser)) {
-            if (item.IsNamedByContent() && displayName != name) mayReplace = false;
+            isNamedByPerson = typedByUser || displayName == name;
             name = displayName;
         }
     }
@@ -136,11 +158,24 @@ ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
     const std::string folderPath = folder.GetPOSIXPath();
     const size_t room = platform::GetMaxNameLength(folderPath) - extension.GetUTF8CString().size();
     const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
-    platform::FileInfo there;
-    if (mayReplace && platform::GetFileInfo(output.GetPOSIXPath(), there, false) == 0 &&
-        there.kind == platform::FileInfo::kFile && !IsLocked(output) && !kept.Contains(output) &&
-        HasExactlyThatName(output)) {
-        return {output, true, missedFolder};
+    const auto mayReplace = [&](const TFSSpec& file) {
+        platform::FileInfo there;
+        return platform::GetFileInfo(file.GetPOSIXPath(), there, false) == 0 &&
+               there.kind == platform::FileInfo::kFile && !IsLocked(file) && !kept.Contains(file) &&
+               HasExactlyThatName(file) && (isNamedByPerson || IsResultOf(file, parts));
+    };
+    // Beside another film of that name it has got a number.
+    TFSSpec earlier = output;
+    for (int counter = 1; item.ShouldReplaceOutput() && earlier.Exists(); ++counter) {
+        if (mayReplace(earlier)) return {earlier, true, missedFolder};
+        if (isNamedByPerson) break;
+        earlier = output.WithCounter(counter);
     }
     return {output.MakeUniqueName(), false, missedFolder};
+}
+
+std::vector<uint8_t> MakeResultMetadata(const std::vector<const KavelAsset*>& parts) {
+    MP4MetadataAtom atom(parts.front()->GetMetadataAtom());
+    atom.SetStringTag(kSourceTag, DescribeFilm(parts));
+    return {atom.GetAtom().begin(), atom.GetAtom().end()};
 }

@@ -40,6 +40,10 @@ struct ChosenOutput {
 };
 
 /// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
-/// regular file that is neither locked nor kept, and whose name the source didn't choose by itself.
-ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
+/// regular file that is neither locked nor kept. One that isn't called as the source's file or as the person
+/// typed it must be an earlier result of the same film: folders and broadcasters give many films one name.
+ChosenOutput ChooseOutput(const std::vector<const KavelAsset*>& parts, const KeptFiles& kept,
                           const OutputPreferences& preferences);
+
+/// The first part's metadata for the result, with what tells ChooseOutput later of which film that is.
+std::vector<uint8_t> MakeResultMetadata(const std::vector<const KavelAsset*>& parts);

@@ -272,18 +272,22 @@ OSStatus TFSSpec::DeleteTree() const {
     return error ? StatusFromErrno(error) : noErr;
 }
 
-TFSSpec TFSSpec::MakeUniqueName() const {
-    if (!IsSomethingAt(GetPOSIXPath())) return *this;
+TFSSpec TFSSpec::WithCounter(int counter) const {
     const TCFString name = GetName();
     const size_t dot = name.WithoutExtension() == name ? name_.npos : name_.rfind('.');
     const std::string stem = name_.substr(0, dot), extension = dot == name_.npos ? "" : name_.substr(dot);
-    const size_t maxLength = platform::GetMaxNameLength(folder_);
-    for (int counter = 1; counter <= kMaxCounter; ++counter) {
-        TFSSpec candidate = *this;
-        candidate.name_ = platform::AddCounter(stem, extension, counter, maxLength);
-        if (!IsSomethingAt(candidate.GetPOSIXPath())) return candidate;
+    TFSSpec numbered = *this;
+    numbered.name_ = platform::AddCounter(stem, extension, counter, platform::GetMaxNameLength(folder_));
+    return numbered;
+}
+
+TFSSpec TFSSpec::MakeUniqueName() const {
+    TFSSpec candidate = *this;
+    for (int counter = 1; IsSomethingAt(candidate.GetPOSIXPath()); ++counter) {
+        if (counter > kMaxCounter) ThrowLException(kErrExists);
+        candidate = WithCounter(counter);
     }
-    ThrowLException(kErrExists);
+    return candidate;
 }
 
 TCFURL::TCFURL(const TFSSpec& location) {

@@ -66,6 +66,7 @@ public:
     OSStatus MakeAlias(std::vector<uint8_t>& alias) const;
     /// Itself when nothing is there, else the first free name with a counter: "Film[1].m4v".
     TFSSpec MakeUniqueName() const;
+    TFSSpec WithCounter(int counter) const;  // "Film[1].mp4"
 
 private:
     std::string folder_;  // absolute, no "/" at the end but for the root; empty when invalid
