@@ -54,15 +54,28 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
             doubt_ = {timestamp, told.time};
             return;
         }
-        // A clock that was told since then, near this timestamp, says that there is no jump.
-        if (told.time == doubt_.told || GetDistance(told.time, timestamp) > kFarthestAhead) {
+        // The clock holds as long as a stream is near it. It is told several times a second.
+        const bool isTold = told.time != doubt_.told;
+        if (isHeard && !isTold && sinceDoubt < kTicksPerSecond / 4) return;
+        stream.last.time = timestamp;
+        const bool isFar = GetDistance(told.time, timestamp) > kFarthestAhead;
+        if (!isTold || (isFar && !IsFollowed(told))) {
             isSilent_ = true;
             lastTold_ = told;
             ++stream.breaks;
         }
     }
     stream.last = {timestamp, stream.breaks};
-    if (IsNewer(stream.last, newest_)) newest_ = stream.last;
+    const bool hasStrayed = IsHeard(told) && fromClock > kMostApart && IsFollowed(told);
+    if (!hasStrayed && IsNewer(stream.last, newest_)) newest_ = stream.last;
+}
+
+/// Whether any stream is near it.
+bool GuessedClock::IsFollowed(const ClockReading& told) const {
+    return std::ranges::any_of(streams_, [&](const auto& stream) {
+        const int64_t last = stream.second.last.time;
+        return last != 0 && GetDistance(told.time, last) <= kMostApart;
+    });
 }
 
 /// Long slides lie far apart, but not from the music that has gone on.

@@ -1,9 +1,9 @@
 // Where a source doesn't tell its clock, or not any more, the timestamps of its streams stand for it.
 //
-// A stream that goes on far from where it was breaks the clock if a second timestamp agrees, as a single one
-// may be false, and if the source has told no clock between the two that is near them. Other streams follow
-// once their timestamps are nearer to the new place. What the source tells later holds again, and breaks the
-// clock once more only where the timestamps don't go on.
+// A stream that goes on far from where it was breaks the clock if it stays there, as some timestamps may be
+// false, and if the source tells no clock meanwhile, or one that is far from it and that no stream is near.
+// Other streams follow once their timestamps are nearer to the new place. What the source tells later holds
+// again, and breaks the clock once more only where the timestamps don't go on.
 //
 // Two recordings were joined, and the second tells no clock (in seconds, with the breaks before each):
 //
@@ -35,6 +35,7 @@ private:
     bool IsHeard(const ClockReading& told) const;
     void EndSilence(const Stream& stream, int64_t timestamp, const ClockReading& told);
     void NoteTimestamp(Stream& stream, int64_t timestamp, const ClockReading& told);
+    bool IsFollowed(const ClockReading& told) const;
     bool IsJump(const Stream& stream, int64_t timestamp) const;
 
     std::map<int32_t, Stream> streams_;
