@@ -580,6 +580,23 @@ std::vector<uint8_t> WithClockOnItsOwnPID(std::span<const uint8_t> stream) {
     return bytes;
 }
 
+/// The clock comes first behind the hole, before the packets whose counters show it.
+TEST(CMPSProvider, NothingMovesWhereReceptionFails) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "a.ts", "-c:v mpeg2video -g 5 -c:a mp2", 3);
+    std::vector<uint8_t> bytes = WithClockOnItsOwnPID(ReadWholeFile(path));
+    std::vector<ptrdiff_t> clocks;
+    for (size_t at = 0; at < bytes.size(); at += av::kTSPacketSize)
+        if (av::TSPacketGetPCR({&bytes[at]}) >= 0) clocks.push_back(ptrdiff_t(at));
+    const auto readEnd = [&] {
+        WriteWholeFile(path, bytes);
+        return ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)).back().properties.time;
+    };
+    const int64_t end = readEnd();
+    bytes.erase(bytes.begin() + clocks[clocks.size() / 3], bytes.begin() + clocks[clocks.size() / 3 * 2]);
+    EXPECT_EQ(readEnd(), end);
+}
+
 /// Broadcasts change their PIDs at any moment, and recordings begin at any.
 TEST(CMPSProvider, PicturesOfAnotherSourceBeginWithAKeyPicture) {
     const struct {

@@ -15,6 +15,7 @@ void SourceClock::Jump() {
     last_ = {};
     counters_.clear();
     lacksPackets_ = hasEnded_ = false;
+    doubt_ = 0;
 }
 
 /// A clock that is only made of timestamps goes to and fro with those of the pictures.
@@ -64,6 +65,16 @@ void SourceClock::Follow(int64_t time, int64_t longestHole) {
     const int64_t longest =
         mayLack ? kLongestLoss : std::clamp(4 * lastStep_, kTicksPerSecond / 4, kLongestLoss);
     const bool isBreak = step > std::max(longest, longestHole) && !isPause;
+    // Behind a loss the clock may come before the packets that show it. Where it is told often, they are
+    // awaited.
+    if (isBreak && step <= kLongestLoss && lastStep_ < kTicksPerSecond / 4) {
+        if (doubt_ == 0) doubt_ = time;
+        if (GetDistance(doubt_, time) < kTicksPerSecond / 10) {
+            soundPackets_ = 0;  // they don't fill the step
+            return;
+        }
+    }
+    doubt_ = 0;
     if (step > 0) lastStep_ = step;
     if (hasSound_ && !isBreak) {
         heardTime_ += step;

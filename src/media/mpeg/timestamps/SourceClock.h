@@ -5,7 +5,8 @@
 // - it goes back,
 // - it goes on by more than ten seconds: less may have been lost there,
 // - it goes on by more than four times the step before, and nothing can have been lost: sound comes, packets
-//   are counted, and none is missing.
+//   are counted, and none is missing. The packets of the next tenth of a second show that, and until then the
+//   clock stands still.
 //
 // A pause of up to an hour is no break, as sources may not tell the clock while their pictures stand still:
 // enough sound has come for that time, or there is none and nothing is missing.
@@ -50,6 +51,7 @@ private:
     // Since then:
     int64_t soundPackets_ = 0;
     bool lacksPackets_ = false, hasEnded_ = false;
+    int64_t doubt_ = 0;  // what it said first behind a step that may turn out to be a loss
     // In all:
     bool hasSound_ = false, countsPackets_ = false;
     int64_t lastStep_ = kTicksPerSecond / 4;    // from one reading to the next
