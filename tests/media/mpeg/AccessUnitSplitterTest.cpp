@@ -1,4 +1,5 @@
 #include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/splitting/StreamSplitter.h"
 #include "support/Tools.h"
 
 #include <algorithm>
@@ -66,4 +67,20 @@ TEST(AccessUnitSplitter, CountsUnreadableFramesInTheTimeOfTheNextOne) {
     // From the sixth frame on, the third one of its packet.
     constexpr int64_t kDuration = 1024 * kTicksPerSecond / 48000;
     EXPECT_EQ(timestamps, (std::vector<int64_t>{3 + 2 * kDuration, 0, 7, 0, 0, 0, 11}));
+}
+
+TEST(StreamSplitter, KeepsThePictureBeforeEndlessGarbage) {
+    const ScratchFolder folder;
+    const std::string path = folder / "film.m2v";
+    RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=0.4 -c:v mpeg2video " + path);
+    const std::vector<uint8_t> film = ReadWholeFile(path), garbage(64 << 10, 0x55);
+    StreamSplitter splitter(FourCC("mpv "));
+    MPSPacket packet;
+    packet.payload = film;
+    splitter.Add(packet);
+    packet.payload = garbage;
+    int units = 0;
+    for (int i = 0; i < 2100; ++i)
+        for (splitter.Add(packet); splitter.HasUnit(); ++units) splitter.TakeUnit();
+    EXPECT_EQ(units, 10);
 }

@@ -79,7 +79,13 @@ private:
             scanned_ = at + 3;
             Take(part, at);
         }
-        if (atEnd && hasPicture_) EmitPicture(GetData().size(), true);
+        // No picture is that large: the rest of it is none, as at the end of the file.
+        constexpr size_t kLargestPacket = 64 << 10;
+        const bool isFull = GetData().size() > kMaxUnitSize - kLargestPacket;
+        if (!hasPicture_ || (!atEnd && !isFull)) return;
+        EmitPicture(GetData().size(), true);
+        scanned_ = 0;
+        headersStart_ = kNone;
     }
 
     /// Of a slice of which only the code is there, behind others: decoders refuse the whole picture for it,
