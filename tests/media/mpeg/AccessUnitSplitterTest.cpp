@@ -83,4 +83,5 @@ TEST(StreamSplitter, KeepsThePictureBeforeEndlessGarbage) {
     for (int i = 0; i < 2100; ++i)
         for (splitter.Add(packet); splitter.HasUnit(); ++units) splitter.TakeUnit();
     EXPECT_EQ(units, 10);
+    EXPECT_GT(splitter.GetUnknownBytes(), 0);
 }

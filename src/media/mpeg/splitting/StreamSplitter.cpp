@@ -64,6 +64,8 @@ void StreamSplitter::Add(const MPSPacket& packet) {
     pieces_.push_back({packet, bytes_.size(), packet.payload.size(), beginsSource});
     bytes_.insert(bytes_.end(), packet.payload.begin(), packet.payload.end());
     amount_ += !IsVideoCodec(codec_) ? packet.payload.size() : packet.pts != 0 ? 1 : 0;
+    constexpr size_t kMostBytes = 64 << 20;  // garbage may have no timestamps
+    if (bytes_.size() >= kMostBytes) amount_ = nextLook_ = GetLooks(codec_).last;
     if (amount_ >= nextLook_) LookForCodec();
 }
 
