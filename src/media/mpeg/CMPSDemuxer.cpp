@@ -341,10 +341,10 @@ bool CMPSDemuxer::HasJustLeapt() const {
 /// Where packets are missing, the source's clock tells whether it is another recording that goes on there.
 /// It comes some packets later, or before them where the counters of some streams go on by chance, and may be
 /// false once. Tables that come before it may give it another PID.
-bool CMPSDemuxer::BeginsRecording(int64_t position) const {
+bool CMPSDemuxer::BeginsRecording(int64_t position) {
     constexpr size_t kBlock = av::kTSPacketSize * 128, kMostBlocks = 16;
     std::vector<uint8_t> block(kBlock);
-    ProgramFollower follower = follower_;
+    ProgramFollower follower = follower_.Fork();
     std::optional<int64_t> first;
     if (HasJustLeapt()) first = clock_.Get().time;
     for (size_t i = 0; i < kMostBlocks; ++i, position += kBlock) {

@@ -131,7 +131,7 @@ private:
     void WatchProgramTable(int counter, int64_t position);
     bool TellsClock(int pid) const;
     bool HasJustLeapt() const;
-    bool BeginsRecording(int64_t position) const;
+    bool BeginsRecording(int64_t position);
     void NoteJoint(int64_t position);
     int64_t GetLongestHole() const;
     bool ReadProgramPacket(MPSPacket& packet);

@@ -59,6 +59,13 @@ void ProgramFollower::Choose(std::span<const int32_t> streamIDs) {
         if (id >= 0 && size_t(id) < isTable_.size()) streams_.push_back({.id = id, .pid = id});
 }
 
+ProgramFollower ProgramFollower::Fork() {
+    std::map<int, av::SectionCollector> collectors = std::exchange(collectors_, {});
+    ProgramFollower fork = *this;
+    collectors_ = std::move(collectors);
+    return fork;
+}
+
 bool ProgramFollower::GoHome() {
     bool hasChanged = false;
     for (Stream& stream : streams_) {

@@ -34,6 +34,9 @@ public:
     /// that changes any.
     bool Recall(CBigFile& stream, int64_t position, const FirstPrograms& readFirst);
 
+    /// For a look ahead: without the sections that have only begun, of which there may be thousands.
+    ProgramFollower Fork();
+
     bool IsTable(int pid) const { return isTable_[size_t(pid)]; }
     /// Of the packets that carry the program's clock, by the latest map; -1 when none has come.
     int GetClockPID() const;
