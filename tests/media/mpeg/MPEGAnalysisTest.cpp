@@ -1,8 +1,10 @@
 // What the analysis says of a source is what ffprobe says of it.
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "core/MediaTime.h"
 #include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/demuxing/SoundFollower.h"
 #include "media/sources/Probes.h"
 #include "support/Tools.h"
 
@@ -526,6 +528,42 @@ TEST(MPEGAnalysis, MissingPacketsDoNotMakeItReadMore) {
     bytes.resize(kept);
     WriteWholeFile(radio, bytes);
     EXPECT_LT(countBytes(), 2 * whole);
+}
+
+TEST(SoundFollower, SearchesSeldomWhereTheClockJumpsAllTheTime) {
+    const ScratchFolder folder;
+    const TFSSpec film(MakeClip(folder / "film.vob", "-c:v mpeg2video -c:a mp2"));
+    const auto file = std::make_shared<CountingFile>(film);
+    file->OpenDataFork();
+    constexpr int kJumps = 1000;
+    SoundFollower follower;
+    follower.Choose(0xC1);
+    for (int i = 0; i < kJumps; ++i) {
+        follower.NoteClock(2 * i * kTicksPerSecond);
+        follower.Follow(0xC0, file->GetLength() * i / kJumps, file);
+    }
+    EXPECT_LT(file->bytesRead, file->GetLength() * kJumps / 10);
+}
+
+TEST(SoundFollower, FindsTheSoundOfEachOfManyShortRecordings) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "film.vob", "-c:v mpeg2video -c:a mp2");
+    std::vector<uint8_t> film = ReadWholeFile(path);
+    const size_t joint = film.size();
+    for (size_t i = 0; i < joint; ++i) film.push_back(film[i]);
+    for (size_t i = joint; i + 4 <= film.size(); ++i)
+        if (GetBE32(&film[i]) == 0x1C0) film[i + 3] = 0xC1;
+    WriteWholeFile(path, film);
+    const auto file = std::make_shared<CBigFile>(TFSSpec(path));
+    file->OpenDataFork();
+    SoundFollower follower;
+    follower.Choose(0xC0);
+    for (int i = 0; i < 10; ++i) {
+        follower.NoteClock(4 * i * kTicksPerSecond);
+        EXPECT_EQ(follower.Follow(0xC0, 0, file), -1);
+        follower.NoteClock((4 * i + 2) * kTicksPerSecond);
+        EXPECT_EQ(follower.Follow(0xC1, int64_t(joint), file), 0xC1) << i;
+    }
 }
 
 TEST(MPEGAnalysis, FindsAudioThatBeginsLate) {

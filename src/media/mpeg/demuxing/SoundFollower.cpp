@@ -42,6 +42,7 @@ void SoundFollower::Choose(int32_t streamID) {
 
 void SoundFollower::Jump(int64_t position) {
     standIn_ = clock_ = -1;
+    searches_ = nextSearch_ = 0;
     mayChange_ = position > 0;
 }
 
@@ -56,9 +57,14 @@ int32_t SoundFollower::Follow(int32_t streamID, int64_t position, const std::sha
     hasChosen_ = streamID == chosen_ || (hasChosen_ && !mayChange);
     if (streamID == chosen_) {
         standIn_ = -1;
+    } else if (mayChange && streamID != standIn_ && position < nextSearch_) {
+        mayChange_ = true;
     } else if (mayChange && streamID != standIn_) {
         standIn_ = beside_.contains(streamID) ? -1 : FindStandIn(position, file);
-        if (standIn_ >= 0) standIns_.insert(standIn_);
+        if (standIn_ >= 0) {
+            standIns_.insert(standIn_);
+            searches_ = nextSearch_ = 0;
+        }
     } else if (hasChosen_) {
         beside_.insert(streamID);
     }
@@ -68,6 +74,8 @@ int32_t SoundFollower::Follow(int32_t streamID, int64_t position, const std::sha
 /// Tracks may pause, or begin later than others. So it must be one that the film didn't begin with, in place
 /// of one that it did.
 int32_t SoundFollower::FindStandIn(int64_t position, const std::shared_ptr<CBigFile>& file) {
+    constexpr int64_t kRest = 4 << 10, kLongest = 256 << 10;  // some clocks jump all the time
+    nextSearch_ = position + std::min(kRest * searches_++, kLongest);
     const std::set<int32_t> here = ReadNext(file, position, isOfKind_, chosen_);
     if (here.contains(chosen_)) beside_.insert(here.begin(), here.end());
     if (here.empty() || here.contains(chosen_)) return -1;

@@ -40,6 +40,8 @@ private:
     bool mayChange_ = false;  // none of its kind has come since the clock or the reader jumped
     bool hasChosen_ = false;  // the chosen one has come since then
     int64_t clock_ = -1;
+    int64_t searches_ = 0;      // in vain, one after another
+    int64_t nextSearch_ = 0;    // not before this place
     std::set<int32_t> beside_;  // tracks that the chosen one has had beside it
     std::set<int32_t> standIns_;
 };
