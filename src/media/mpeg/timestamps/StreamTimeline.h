@@ -56,6 +56,8 @@ public:
     void Add(Unit unit);
     /// Nothing follows.
     void Finish() { isFinished_ = true; }
+    /// More follows after all.
+    void GoOn() { isFinished_ = false; }
     /// Whether TakeNextOffset may be called. Else more must be added first: the clock may have jumped.
     bool PrepareNext();
     /// Of the first unit that wasn't taken yet: what to add to its timestamp; none when that is false.

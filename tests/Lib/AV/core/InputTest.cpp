@@ -333,5 +333,21 @@ TEST(TimeStampSplicer, KeepsVideoAndAudioTogether) {
                  {A, kWrap + 1, kWrap + 1}});
 }
 
+TEST(TimeStampSplicer, GoesOnWaitingBehindWhatItHadToLetThrough) {
+    AVTimeStampSplicer splicer;
+    const auto makePacket = [](int64_t seconds) {
+        return AVFeedPacket{.kind = 1, .pts = seconds * kTicksPerSecond};
+    };
+    AVFeedPacket first = makePacket(50), far = makePacket(7000), farther = makePacket(9000);
+    splicer.Add(first);
+    EXPECT_TRUE(splicer.SpliceNext(first));
+    splicer.Add(far);
+    EXPECT_FALSE(splicer.SpliceNext(far));
+    splicer.Finish();
+    EXPECT_TRUE(splicer.SpliceNext(far));
+    splicer.Add(farther);
+    EXPECT_FALSE(splicer.SpliceNext(farther));
+}
+
 }  // namespace
 }  // namespace av

@@ -223,7 +223,12 @@ void AVMovieReader::FeedWaiting() {
         std::vector<AVFeedPacket>& packets = read.buffer.packets;
         while (!isReverse_ && read.spliced < packets.size() && splicer_.SpliceNext(packets[read.spliced]))
             ++read.spliced;
-        if (!isReverse_ && read.spliced < packets.size()) return;
+        if (!isReverse_ && read.spliced < packets.size()) {
+            constexpr int64_t kFarthest = 128 << 20;  // some seconds at the highest data rates
+            if (position_ - packets[read.spliced].position < kFarthest) return;
+            splicer_.Finish();  // no other timestamp may ever come
+            continue;
+        }
         Lock lock(mutex_);
         const bool isPastLimit =
             readLimit_ && (isReverse_ ? read.indexTime < *readLimit_ : read.indexTime > *readLimit_);

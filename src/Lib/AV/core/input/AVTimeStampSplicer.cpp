@@ -14,6 +14,7 @@ void AVTimeStampSplicer::Add(const AVFeedPacket& packet) {
     if (packet.pts <= 0) return;
     const int64_t timestamp = packet.dts > 0 ? packet.dts : packet.pts;
     if (!std::exchange(hasBegun_, true)) timeline_.Begin(timestamp, timestamp);
+    timeline_.GoOn();
     const AVStreamFormatRow* const row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
     const StreamTimeline::Unit::Kind kind = !row                            ? kSubtitles
                                             : row->videoIndex != kVideoNone ? kPictures

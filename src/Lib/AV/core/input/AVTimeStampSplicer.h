@@ -15,6 +15,7 @@ class AVTimeStampSplicer {
 public:
     /// In the order of the source.
     void Add(const AVFeedPacket& packet);
+    /// None of what was added waits any longer.
     void Finish() { timeline_.Finish(); }
     /// False as long as others must be added before this one's time is known.
     bool SpliceNext(AVFeedPacket& packet);
