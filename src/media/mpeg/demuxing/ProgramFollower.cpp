@@ -138,7 +138,8 @@ bool ProgramFollower::TakePAT(std::span<const uint8_t> section, const FirstProgr
 
 const TransportTables::Program& ProgramFollower::GetHome(const FirstPrograms& readFirst) {
     if (home_) return *home_;
-    if (!firstPrograms_) firstPrograms_ = readFirst();
+    if (!firstPrograms_)
+        firstPrograms_ = std::make_shared<const std::vector<TransportTables::Program>>(readFirst());
     static const TransportTables::Program kNone;
     home_ = &kNone;
     // Programs may share streams, and some streams come only later.

@@ -8,7 +8,7 @@
 #include <bitset>
 #include <functional>
 #include <map>
-#include <optional>
+#include <memory>
 #include <vector>
 
 class ProgramFollower {
@@ -64,6 +64,6 @@ private:
     int32_t followed_ = 0;
     std::vector<uint8_t> lastMap_;
     std::vector<uint8_t> unlistedMap_;  // the last one since the latest association table
-    std::optional<std::vector<TransportTables::Program>> firstPrograms_;
+    std::shared_ptr<const std::vector<TransportTables::Program>> firstPrograms_;
     const TransportTables::Program* home_ = nullptr;  // not looked for yet
 };
