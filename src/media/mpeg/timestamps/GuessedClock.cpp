@@ -20,7 +20,7 @@ ClockReading GuessedClock::Read(int32_t streamID, int64_t timestamp, bool hasDec
     stream.isOrdered |= hasDecodingTime || !IsHeard(told);
     if (IsHeard(told)) stream.breaks = told.breaks + moreBreaks_;
     if (timestamp != 0) NoteTimestamp(stream, timestamp, told);
-    if (IsHeard(told)) return {told.time, stream.breaks};
+    if (IsHeard(told)) return {told.time, stream.breaks, told.isLoss && moreBreaks_ == 0};
     return {stream.breaks == newest_.breaks ? newest_.time : stream.last.time, stream.breaks};
 }
 
@@ -54,27 +54,27 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
             doubt_ = {timestamp, told.time};
             return;
         }
-        // The clock holds as long as a stream is near it. It is told several times a second.
+        // A clock that was told since then, near this timestamp or others, says that there is no jump. Those
+        // of other streams may come a moment later.
         const bool isTold = told.time != doubt_.told;
-        if (isHeard && !isTold && sinceDoubt < kTicksPerSecond / 4) return;
-        stream.last.time = timestamp;
-        const bool isFar = GetDistance(told.time, timestamp) > kFarthestAhead;
-        if (!isTold || (isFar && !IsFollowed(told))) {
+        const bool speaksForJump = GetDistance(told.time, timestamp) > kFarthestAhead && !IsFollowed();
+        if (isTold && speaksForJump && streams_.size() > 1 && sinceDoubt < kTicksPerSecond / 10) return;
+        if (!isTold || speaksForJump) {
             isSilent_ = true;
             lastTold_ = told;
             ++stream.breaks;
         }
     }
     stream.last = {timestamp, stream.breaks};
-    const bool hasStrayed = IsHeard(told) && fromClock > kMostApart && IsFollowed(told);
-    if (!hasStrayed && IsNewer(stream.last, newest_)) newest_ = stream.last;
+    if (isHeard && fromClock <= kMostApart) stream.followed = told.time;
+    if (IsNewer(stream.last, newest_)) newest_ = stream.last;
 }
 
-/// Whether any stream is near it.
-bool GuessedClock::IsFollowed(const ClockReading& told) const {
+/// Whether a stream has been near the clock since the doubt.
+bool GuessedClock::IsFollowed() const {
     return std::ranges::any_of(streams_, [&](const auto& stream) {
-        const int64_t last = stream.second.last.time;
-        return last != 0 && GetDistance(told.time, last) <= kMostApart;
+        const int64_t followed = stream.second.followed;
+        return followed != 0 && GetTimestampStep(doubt_.told, followed) > 0;
     });
 }
 

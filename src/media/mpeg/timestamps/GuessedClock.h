@@ -1,7 +1,7 @@
 // Where a source doesn't tell its clock, or not any more, the timestamps of its streams stand for it.
 //
-// A stream that goes on far from where it was breaks the clock if it stays there, as some timestamps may be
-// false, and if the source tells no clock meanwhile, or one that is far from it and that no stream is near.
+// A stream that goes on far from where it was breaks the clock if a second timestamp agrees, as a single one
+// may be false, and if the source has told no clock between the two that it or another stream is near.
 // Other streams follow once their timestamps are nearer to the new place. What the source tells later holds
 // again, and breaks the clock once more only where the timestamps don't go on.
 //
@@ -29,13 +29,14 @@ private:
     struct Stream {
         uint32_t breaks;         // before its next unit
         ClockReading last{};     // its last timestamp
+        int64_t followed = 0;    // what the source told at the last one near that
         bool isOrdered = false;  // by its timestamps; pictures without those of decoding may not be
     };
 
     bool IsHeard(const ClockReading& told) const;
     void EndSilence(const Stream& stream, int64_t timestamp, const ClockReading& told);
     void NoteTimestamp(Stream& stream, int64_t timestamp, const ClockReading& told);
-    bool IsFollowed(const ClockReading& told) const;
+    bool IsFollowed() const;
     bool IsJump(const Stream& stream, int64_t timestamp) const;
 
     std::map<int32_t, Stream> streams_;

@@ -30,7 +30,10 @@ void SourceClock::Note(std::span<const uint8_t> pack, int64_t longestHole) {
 
 bool SourceClock::Note(const av::TSPacketRef& packet, int64_t longestHole) {
     countsPackets_ = true;
-    lacksPackets_ |= LosesPackets(packet);
+    if (LosesPackets(packet)) {
+        lacksPackets_ = true;
+        last_.isLoss |= doubt_ != 0;
+    }
     counters_[packet.GetPID()] = packet.GetContinuityCounter();
     bool isJumpAnnounced = false;
     const int64_t time = av::TSPacketGetPCR(packet, &isJumpAnnounced);
@@ -65,23 +68,18 @@ void SourceClock::Follow(int64_t time, int64_t longestHole) {
     const int64_t longest =
         mayLack ? kLongestLoss : std::clamp(4 * lastStep_, kTicksPerSecond / 4, kLongestLoss);
     const bool isBreak = step > std::max(longest, longestHole) && !isPause;
-    // Behind a loss the clock may come before the packets that show it. Where it is told often, they are
-    // awaited.
-    if (isBreak && step <= kLongestLoss && lastStep_ < kTicksPerSecond / 4) {
-        if (doubt_ == 0) doubt_ = time;
-        if (GetDistance(doubt_, time) < kTicksPerSecond / 10) {
-            soundPackets_ = 0;  // they don't fill the step
-            return;
-        }
-    }
-    doubt_ = 0;
     if (step > 0) lastStep_ = step;
     if (hasSound_ && !isBreak) {
         heardTime_ += step;
         heardPackets_ += soundPackets_;
     }
     silence_ = soundPackets_ > 0 ? 0 : silence_ + (isBreak ? 0 : step);
-    last_ = {time, last_.breaks + isBreak};
+    last_ = {time, last_.breaks + isBreak, last_.isLoss && !isBreak};
+    // Behind a loss the clock may come before the packets that show it.
+    if (isBreak)
+        doubt_ = step <= kLongestLoss ? time : 0;
+    else if (GetDistance(doubt_, time) > kTicksPerSecond / 10)
+        doubt_ = 0;
     soundPackets_ = 0;
     lacksPackets_ = hasEnded_ = false;
 }

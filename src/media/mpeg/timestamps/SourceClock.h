@@ -5,8 +5,7 @@
 // - it goes back,
 // - it goes on by more than ten seconds: less may have been lost there,
 // - it goes on by more than four times the step before, and nothing can have been lost: sound comes, packets
-//   are counted, and none is missing. The packets of the next tenth of a second show that, and until then the
-//   clock stands still.
+//   are counted, and none is missing. If the next tenth of a second shows that some are, that was a loss.
 //
 // A pause of up to an hour is no break, as sources may not tell the clock while their pictures stand still:
 // enough sound has come for that time, or there is none and nothing is missing.
@@ -28,7 +27,10 @@ public:
     /// Reading begins elsewhere, and so does the count of breaks.
     void Jump();
     /// In another piece of a disc's title the clock may be any.
-    void Break() { ++last_.breaks; }
+    void Break() {
+        last_ = {last_.time, last_.breaks + 1};
+        doubt_ = 0;
+    }
     /// The program stream says that it ends. Some do in the midst of a film, where the clock goes on.
     void End() { hasEnded_ = true; }
     /// A packet of sound has begun.
@@ -51,7 +53,7 @@ private:
     // Since then:
     int64_t soundPackets_ = 0;
     bool lacksPackets_ = false, hasEnded_ = false;
-    int64_t doubt_ = 0;  // what it said first behind a step that may turn out to be a loss
+    int64_t doubt_ = 0;  // what it said behind a break that may turn out to be a loss
     // In all:
     bool hasSound_ = false, countsPackets_ = false;
     int64_t lastStep_ = kTicksPerSecond / 4;    // from one reading to the next

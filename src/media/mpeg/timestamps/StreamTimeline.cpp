@@ -200,17 +200,6 @@ StreamTimeline::Starts StreamTimeline::FindToldStarts(const ClockReading& clock)
 /// Those that came before belong there, too, when they are nearer to what follows than to what was before.
 StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) const {
     Starts starts = FindToldStarts(clock);
-    // Timestamps may have jumped before the clock was told, and their stream may pause since then.
-    for (size_t i = 0; i < units_.size(); ++i) {
-        const Unit& unit = units_[i];
-        const bool isBefore = unit.clock.breaks < clock.breaks && unit.kind != Unit::Kind::kSubtitles;
-        if (!isBefore || unit.timestamp == 0 || GetDistance(unit.clock.time, unit.timestamp) <= kMostApart ||
-            GetDistance(clock.time, unit.timestamp) > kMostApart ||
-            (!starts.contains(unit.streamID) && !HasWaitedEnough(clock)))
-            continue;
-        size_t& start = starts.try_emplace(unit.streamID, i).first->second;
-        start = std::min(start, i);
-    }
     std::map<int32_t, int64_t> lasts;
     for (const auto& [id, stream] : streams_) lasts[id] = stream.lastTimestamp;
     for (size_t i = 0; i < units_.size(); ++i) {
@@ -235,7 +224,9 @@ bool StreamTimeline::Join(ClockReading clock) {
         return starts.contains(stream.first);
     });
     if (!areAllHere && !HasWaitedEnough(clock)) return false;
-    const int64_t offset = ChooseOffset(starts);
+    const bool isLoss = std::ranges::any_of(
+        units_, [&](const Unit& unit) { return unit.clock.breaks == clock.breaks && unit.clock.isLoss; });
+    const int64_t offset = isLoss ? same : ChooseOffset(starts);
     // What came between the jump and the next clock that was told lies behind the break, too.
     for (size_t i = 0; i < units_.size(); ++i) {
         Unit& unit = units_[i];

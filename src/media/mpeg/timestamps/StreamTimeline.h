@@ -2,7 +2,8 @@
 //
 // 1. time = timestamp + offset. All streams share the offset, up to where the source's clock breaks.
 // 2. Behind a break the streams wait up to four seconds for each other. If one simply goes on where it ended,
-//    and none goes back, the offset stays. Else the new one is the smallest with which none goes back.
+//    and none goes back, the offset stays, as it does behind a loss. Else the new one is the smallest with
+//    which none goes back.
 // 3. The clock is told some packets behind the place where it has jumped. So a timestamp that doesn't go on
 //    waits in a queue until the clock and its stream's next timestamp are known.
 // 4. If the clock hasn't broken there, and the next timestamp is back where the stream was, the single one is

@@ -28,6 +28,7 @@ constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
 struct ClockReading {
     int64_t time = 0;     // 0 none
     uint32_t breaks = 0;  // how often the clock has jumped before
+    bool isLoss = false;  // the last time it only seemed so: packets were missing
 };
 
 /// The value that differs from this one by whole ranges of the timestamps and lies nearest to the other.

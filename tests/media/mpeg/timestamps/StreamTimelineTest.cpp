@@ -52,6 +52,7 @@ struct Stamped {
     double timestamp, clock;
     uint32_t breaks;
     std::optional<double> time;  // none where the timestamp is false
+    bool isLoss = false;
 };
 
 constexpr const char* kHole = "a hole behind which the timestamps go on, and then a break";
@@ -176,6 +177,15 @@ TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
                  units.push_back({'u', 100.0 + i, i < 36 ? 132.0 : 135.0, 0, i});
              return units;
          }()},
+        {"a loss, and behind it false ones for which no clock is told",
+         {{'s', 101, 100, 0, 0},
+          {'s', 102, 101, 0, 1},
+          {'s', 107, 106, 1, 6},
+          {'s', 108, 107, 1, 7, true},
+          {'s', 3000, 107, 1, 8, true},
+          {'s', 3001, 107, 1, 9, true},
+          {'s', 111, 110, 1, 10, true},
+          {'s', 112, 111, 1, 11, true}}},
         {kHole,
          {{'p', 101, 100, 0, 0},
           {'p', 102, 101, 0, 1},
@@ -207,7 +217,7 @@ TEST(StreamTimeline, JoinsRecordingsByTrueTimestamps) {
                           .timestamp = toTicks(unit.timestamp),
                           .hasDecodingTime = unit.stream != 'u',
                           .duration = kTicksPerSecond,
-                          .clock = {toTicks(unit.clock), unit.breaks},
+                          .clock = {toTicks(unit.clock), unit.breaks, unit.isLoss},
                           .contents = size_t(toTicks(unit.timestamp))});
             take();
         }
