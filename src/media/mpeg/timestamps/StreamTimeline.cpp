@@ -121,9 +121,9 @@ bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace
     const Queued& unit = units_[place];
     if (unit.timestamp == 0 || GoesOn(unit, stream)) return false;
     const Unit* const follower = FindFollower(place, endPlace);
+    const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
     if (!follower) {
         if (!isFinished_ && endPlace == units_.size()) return false;
-        const int64_t lead = GetTimestampStep(unit.clock.time, unit.timestamp);
         if (stream) return std::abs(lead - stream->lead) > GetLongestStep(unit);
         return std::abs(lead) > (unit.kind == Unit::Kind::kPictures ? kFarthestAhead : kMostApart);
     }
@@ -131,6 +131,12 @@ bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace
     const int64_t offset = FindOffset(unit.clock), time = unit.timestamp + offset,
                   next = follower->timestamp + FindOffset(follower->clock),
                   before = stream ? int64_t(stream->end) : unit.clock.time + offset;
+    // All of the last ones may be false, while other streams still follow the clock.
+    const bool isFar = stream && std::abs(lead - stream->lead) > kFarthestAhead && !IsDue(*follower);
+    if (isFinished_ && isFar && std::ranges::any_of(units_, [&](const Queued& other) {
+            return other.streamID != unit.streamID && other.timestamp != 0 && other.wasDue;
+        }))
+        return true;
     const int64_t farthest = !stream ? 0 : stream->isOrdered ? kTicksPerSecond : kFarthestAhead;
     return GetDistance(before, time) > farthest && GetDistance(before, next) < GetDistance(time, next);
 }
