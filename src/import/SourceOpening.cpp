@@ -70,8 +70,10 @@ void EnableFilm(Movie& movie) {
             IsSubtitleMedia(track.GetMedia()))
             continue;
         // Phones put the best shots of a film behind it, as large photos. Recordings of screens and time
-        // lapses may have as few pictures, but most of those refer to others.
+        // lapses may have as few pictures, but most of those refer to others. Slides with a short film among
+        // them last longer than that.
         const bool hasPhotos = film && IsSlideShow(track.GetMedia()) && !IsSlideShow(film->GetMedia()) &&
+                               track.GetDuration() < 2 * film->GetDuration() &&
                                HasOnlyKeyFrames(track.GetMedia().GetSamples());
         if (track.GetMedia().GetSampleCount() <= 1 || hasPhotos) {
             stills.push_back(&track);

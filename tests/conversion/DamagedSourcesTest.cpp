@@ -848,7 +848,8 @@ TEST(SecondCamera, IsToldAsLeftOut) {
 }
 
 // Whatever the order, the size and the marks of the writer: ffmpeg marks only the first video of films that
-// come from a transport stream. Nor does a larger film that can't be read. A recorded screen isn't a photo.
+// come from a transport stream. Nor does a larger film that can't be read. Recorded screens aren't photos,
+// nor are the slides of a talk that shows a short film.
 TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
@@ -862,6 +863,8 @@ TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
         ff -i f.mp4 -i unknown.webm -map 0 -map 1 -c copy in/unknown.mkv
         for gop in 1 9; do ff -f lavfi -i testsrc2=s=400x300:r=1:d=3 -g $gop -sc_threshold 1000000000 -c:v mpeg4 slides$gop.mov; done
         ff -i f.mp4 -i slides9.mov -map 0 -map 1 -c copy in/screen.mp4
+        ff -f lavfi -i testsrc2=s=400x300:r=1:d=9 -g 1 -c:v mpeg4 talk.mov
+        ff -i f.mp4 -i talk.mov -map 0 -map 1 -c copy in/talk.mp4
         for film in mov mp4; do
             ff -i large.jpg -i f.ts -map 0 -map 1 -c copy in/from-ts.$film
             ff -i f.mp4 -i slides1.mov -map 0 -map 1 -c copy in/slides.$film
@@ -871,7 +874,7 @@ TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
             echo $film $(ffprobe -v error -count_packets -select_streams v:0 -of csv=p=0 \
                 -show_entries stream=width,height,nb_read_packets out/*)
         done | grep -v ' 176,144,75$')sh");
-    EXPECT_EQ(outcome.output, "in/screen.mp4 400,300,3\n") << outcome.errors;
+    EXPECT_EQ(outcome.output, "in/screen.mp4 400,300,3\nin/talk.mp4 400,300,9\n") << outcome.errors;
 }
 
 // Other languages and commentaries aren't, and whoever chooses a track gets that one.
