@@ -43,6 +43,7 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
     const int64_t fromClock = GetDistance(told.time, timestamp);
     const bool isBack =
         isHeard && fromClock <= kMostApart && fromClock < GetDistance(told.time, stream.last.time);
+    if (isHeard) stream.followed = fromClock <= kMostApart ? told.time : 0;
     if (isFirst && !isHeard && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
     if (!isHeard && stream.breaks < newest_.breaks) {
         const int64_t farthest = std::max(distance, IsJump(stream, timestamp) ? kMostApart : 0);
@@ -54,11 +55,11 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
             doubt_ = {timestamp, told.time};
             return;
         }
-        // A clock that was told since then, near this timestamp or others, says that there is no jump. Those
-        // of other streams may come a moment later.
+        // A clock that was told since then, near this timestamp, says that there is no jump. Where others are
+        // still near it, there may be one: they tell with their next timestamps.
         const bool isTold = told.time != doubt_.told;
-        const bool speaksForJump = GetDistance(told.time, timestamp) > kFarthestAhead && !IsFollowed();
-        if (isTold && speaksForJump && streams_.size() > 1 && sinceDoubt < kTicksPerSecond / 10) return;
+        const bool speaksForJump = GetDistance(told.time, timestamp) > kFarthestAhead;
+        if (isTold && speaksForJump && IsFollowed(told.time)) return;
         if (!isTold || speaksForJump) {
             isSilent_ = true;
             lastTold_ = told;
@@ -66,15 +67,15 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
         }
     }
     stream.last = {timestamp, stream.breaks};
-    if (isHeard && fromClock <= kMostApart) stream.followed = told.time;
     if (IsNewer(stream.last, newest_)) newest_ = stream.last;
 }
 
-/// Whether a stream has been near the clock since the doubt.
-bool GuessedClock::IsFollowed() const {
+/// Whether a stream has been near the clock since about the doubt, and still is. It may also have ended.
+bool GuessedClock::IsFollowed(int64_t told) const {
     return std::ranges::any_of(streams_, [&](const auto& stream) {
         const int64_t followed = stream.second.followed;
-        return followed != 0 && GetTimestampStep(doubt_.told, followed) > 0;
+        return followed != 0 && GetTimestampStep(doubt_.told, followed) >= 0 &&
+               GetTimestampStep(followed, told) <= kTicksPerSecond;
     });
 }
 

@@ -29,14 +29,14 @@ private:
     struct Stream {
         uint32_t breaks;         // before its next unit
         ClockReading last{};     // its last timestamp
-        int64_t followed = 0;    // what the source told at the last one near that
+        int64_t followed = 0;    // what the source told at that, if near it
         bool isOrdered = false;  // by its timestamps; pictures without those of decoding may not be
     };
 
     bool IsHeard(const ClockReading& told) const;
     void EndSilence(const Stream& stream, int64_t timestamp, const ClockReading& told);
     void NoteTimestamp(Stream& stream, int64_t timestamp, const ClockReading& told);
-    bool IsFollowed() const;
+    bool IsFollowed(int64_t told) const;
     bool IsJump(const Stream& stream, int64_t timestamp) const;
 
     std::map<int32_t, Stream> streams_;
