@@ -133,10 +133,10 @@ bool StreamTimeline::IsFalse(size_t place, const Stream* stream, size_t endPlace
                   before = stream ? int64_t(stream->end) : unit.clock.time + offset;
     // All of the last ones may be false, while other streams still follow the clock.
     const bool isFar = stream && std::abs(lead - stream->lead) > kFarthestAhead && !IsDue(*follower);
-    if (isFinished_ && isFar && std::ranges::any_of(units_, [&](const Queued& other) {
-            return other.streamID != unit.streamID && other.timestamp != 0 && other.wasDue;
-        }))
-        return true;
+    const auto followsClock = [&](const Queued& other) {
+        return other.streamID != unit.streamID && other.timestamp != 0 && other.wasDue;
+    };
+    if (isFinished_ && isFar && (stream->wasFalse || std::ranges::any_of(units_, followsClock))) return true;
     const int64_t farthest = !stream ? 0 : stream->isOrdered ? kTicksPerSecond : kFarthestAhead;
     return GetDistance(before, time) > farthest && GetDistance(before, next) < GetDistance(time, next);
 }
@@ -153,6 +153,7 @@ int64_t StreamTimeline::Stream::Add(const Unit& unit, int64_t stretchOffset) {
         offset = std::llround(end) - unit.timestamp;
         lead = GetTimestampStep(unit.clock.time, unit.timestamp);
         isOrdered |= unit.hasDecodingTime;
+        wasFalse = false;
     }
     const int64_t time = std::llround(end);
     end += unit.duration > 0 ? unit.duration : double(unit.timestamp != 0 ? step : 0);
@@ -171,7 +172,10 @@ std::optional<int64_t> StreamTimeline::TakeNextOffset() {
     }
     if (unit.timestamp == 0) {
         const auto stream = streams_.find(unit.streamID);
-        if (stream != streams_.end()) stream->second.Add(unit, offset);
+        if (stream != streams_.end()) {
+            stream->second.Add(unit, offset);
+            stream->second.wasFalse |= isFalse;
+        }
         if (isFalse) return std::nullopt;
         return stream != streams_.end() ? stream->second.offset : offset;
     }

@@ -81,6 +81,7 @@ private:
         int64_t lead = 0;        // of the last timestamp before the clock
         int evenSteps = 0;       // since one that wasn't
         bool isOrdered = false;  // by its timestamps, as they are those of decoding
+        bool wasFalse = false;   // its latest timestamp, which was left out
         struct Moment {
             int64_t timestamp;
             size_t contents;
