@@ -213,14 +213,16 @@ StreamTimeline::Starts StreamTimeline::FindStarts(const ClockReading& clock) con
     std::map<int32_t, int64_t> lasts;
     for (const auto& [id, stream] : streams_) lasts[id] = stream.lastTimestamp;
     for (size_t i = 0; i < units_.size(); ++i) {
-        const Unit& unit = units_[i];
+        const Queued& unit = units_[i];
         const auto start = starts.find(unit.streamID);
         if (unit.timestamp == 0 || start == starts.end() || i >= start->second) continue;
         int64_t& last = lasts.try_emplace(unit.streamID, unit.clock.time).first->second;
         const int64_t distance = GetDistance(units_[start->second].timestamp, unit.timestamp);
+        // The clock breaks seconds later where other streams still follow it.
+        const bool mayWait = unit.clock.breaks < clock.breaks && !unit.wasDue;
         if (GetDistance(last, unit.timestamp) <= distance)
             last = unit.timestamp;
-        else if (distance <= GetLongestStep(unit))
+        else if (distance <= (mayWait ? std::max(GetLongestStep(unit), kMostApart) : GetLongestStep(unit)))
             start->second = i;
     }
     return starts;
