@@ -41,8 +41,10 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
     const int64_t distance = isFirst ? kMostApart : GetDistance(stream.last.time, timestamp);
     // Units of the old recording may come behind the jump that the source has told.
     const int64_t fromClock = GetDistance(told.time, timestamp);
-    const bool isBack =
-        isHeard && fromClock <= kMostApart && fromClock < GetDistance(told.time, stream.last.time);
+    const int64_t lastFromClock = GetDistance(told.time, stream.last.time);
+    // But where all had left the clock, they jump once more when they come back to it.
+    const bool hadLeft = haveAllLeft_ && lastFromClock > kMostApart;
+    const bool isBack = isHeard && !hadLeft && fromClock <= kMostApart && fromClock < lastFromClock;
     if (isHeard) stream.followed = fromClock <= kMostApart ? told.time : 0;
     if (isFirst && !isHeard && newest_.breaks > 0) stream.breaks = newest_.breaks - 1;
     if (!isHeard && stream.breaks < newest_.breaks) {
@@ -59,8 +61,9 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
         // still near it, there may be one: they tell with their next timestamps.
         const bool isTold = told.time != doubt_.told;
         const bool speaksForJump = GetDistance(told.time, timestamp) > kFarthestAhead;
-        if (isTold && speaksForJump && IsFollowed(told.time)) return;
-        if (!isTold || speaksForJump) {
+        if (isTold && speaksForJump && IsFollowed(told.time, doubt_.told)) return;
+        if (!isTold || speaksForJump || hadLeft) {
+            haveAllLeft_ = !IsFollowed(told.time, told.time - kTicksPerSecond);
             isSilent_ = true;
             lastTold_ = told;
             ++stream.breaks;
@@ -70,11 +73,11 @@ void GuessedClock::NoteTimestamp(Stream& stream, int64_t timestamp, const ClockR
     if (IsNewer(stream.last, newest_)) newest_ = stream.last;
 }
 
-/// Whether a stream has been near the clock since about the doubt, and still is. It may also have ended.
-bool GuessedClock::IsFollowed(int64_t told) const {
+/// Whether a stream has been near the clock since then, and still is. It may also have ended.
+bool GuessedClock::IsFollowed(int64_t told, int64_t since) const {
     return std::ranges::any_of(streams_, [&](const auto& stream) {
         const int64_t followed = stream.second.followed;
-        return followed != 0 && GetTimestampStep(doubt_.told, followed) >= 0 &&
+        return followed != 0 && GetTimestampStep(since, followed) >= 0 &&
                GetTimestampStep(followed, told) <= kTicksPerSecond;
     });
 }

@@ -36,15 +36,16 @@ private:
     bool IsHeard(const ClockReading& told) const;
     void EndSilence(const Stream& stream, int64_t timestamp, const ClockReading& told);
     void NoteTimestamp(Stream& stream, int64_t timestamp, const ClockReading& told);
-    bool IsFollowed(int64_t told) const;
+    bool IsFollowed(int64_t told, int64_t since) const;
     bool IsJump(const Stream& stream, int64_t timestamp) const;
 
     std::map<int32_t, Stream> streams_;
     ClockReading newest_;  // of their last timestamps
     struct {
         int64_t timestamp = 0, told = 0;
-    } doubt_;                  // the last timestamp that lay far from the one before it in its stream
-    bool isSilent_ = true;     // the source doesn't tell its clock now
-    ClockReading lastTold_;    // before that
-    uint32_t moreBreaks_ = 0;  // than the source has told
+    } doubt_;                   // the last timestamp that lay far from the one before it in its stream
+    bool haveAllLeft_ = false;  // the told clock, when a stream broke it last
+    bool isSilent_ = true;      // the source doesn't tell its clock now
+    ClockReading lastTold_;     // before that
+    uint32_t moreBreaks_ = 0;   // than the source has told
 };
