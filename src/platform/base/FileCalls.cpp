@@ -16,13 +16,20 @@
 #include <cstdlib>
 #include <filesystem>
 #include <list>
+#include <mutex>
 
 namespace platform {
 namespace {
 
 thread_local std::shared_ptr<FileCalls> current;
 
-std::string otherDisk;  // of a test
+std::string otherDisk;      // of a test
+std::mutex otherDiskMutex;  // threads that a stopped run has left may still look there
+
+std::string GetOtherDisk() {
+    const std::lock_guard lock(otherDiskMutex);
+    return otherDisk;
+}
 
 bool Contains(const std::string& folder, const std::string& path) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
@@ -167,7 +174,7 @@ FileCall::~FileCall() {
 }
 
 std::string FindOtherDisk(const std::string& path) {
-    if (!otherDisk.empty() && Contains(otherDisk, path)) return otherDisk;
+    if (std::string disk = GetOtherDisk(); !disk.empty() && Contains(disk, path)) return disk;
     if (IsOnOwnDisk(path)) return {};
     // All links to a disk share its silence.
     const std::string place = FindOtherPlace(path), target = FollowLink(place);
@@ -186,7 +193,7 @@ bool IsOnServer(const std::string& path) {
 
 std::vector<std::string> ListDisksInside(const std::string& folder) {
     const std::string beginning = folder.ends_with('/') ? folder : folder + '/';
-    std::vector<std::string> places = {otherDisk};
+    std::vector<std::string> places = {GetOtherDisk()};
     for (const Volume& volume : ListRecentVolumes()) places.push_back(volume.mountPoint);
     std::erase_if(places, [&](const std::string& place) {
         return place.size() <= beginning.size() || !place.starts_with(beginning);
@@ -195,6 +202,7 @@ std::vector<std::string> ListDisksInside(const std::string& folder) {
 }
 
 void SetOtherDisk(const std::string& folder) {
+    const std::lock_guard lock(otherDiskMutex);
     otherDisk = folder;
 }
 
