@@ -507,14 +507,13 @@ TEST_F(VideoChainTest, AnUnpacedTransferIgnoresTheClockAndOneOfLowLatencyQueuesO
         EXPECT_TRUE(WaitUntil([&] { return isReleased.load(); }));
         return ReadNumber(frame);
     };
-    transfer.onDecoded = [&](const AVFrameVideo& frame) {
-        EXPECT_TRUE(WaitUntil([&] { return frame.GetPTS() == 0 || isDrawing; }));
-    };
-    transfer.Push(clip);
+    const std::span frames(clip);
+    transfer.Push(frames.first(2));  // the decoder keeps the second until the next one comes
+    EXPECT_TRUE(WaitUntil([&] { return isDrawing.load(); }));
+    transfer.Push(frames.subspan(2));
     transfer.decoder.PushFrame(AVFrameFactory::CreateFrame(kFrameMarker));
-    EXPECT_TRUE(WaitUntil([&] {
-        return isDrawing && transfer.display.HasQueuedFrames() && transfer.decoder.IsWaitingForInput();
-    }));
+    EXPECT_TRUE(WaitUntil(
+        [&] { return transfer.display.HasQueuedFrames() && transfer.decoder.IsWaitingForInput(); }));
     isReleased = true;
     EXPECT_TRUE(WaitUntil([&] { return transfer.CountEnds() == 1; }));
     std::vector<int> numbers;
