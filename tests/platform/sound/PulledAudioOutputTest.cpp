@@ -213,11 +213,15 @@ TEST(PulledAudioOutput, BeginsAtOnceWithoutACard) {
 TEST(PulledAudioOutput, TakesNoDeviceForNothing) {
     SoundServer server;
     for (const bool isAudible : {false, true}) {
-        PulledAudioOutput output([](std::span<float> samples, int64_t) { return samples.size(); },
-                                 platform::kDefaultAudioDevice, isAudible);
+        std::atomic<bool> hasBegun = false;
+        const auto render = [&](std::span<float> samples, int64_t) {
+            hasBegun = true;
+            return samples.size();
+        };
+        PulledAudioOutput output(render, platform::kDefaultAudioDevice, isAudible);
         output.SetVolume(isAudible ? 0 : 1);
         output.Start();
-        Sleep(0.1);
+        while (!hasBegun) Sleep(0.02);
         output.Stop();
         Sleep(0.5);  // it plays some silence first
         for (const auto end = std::chrono::steady_clock::now() + kPatience;
