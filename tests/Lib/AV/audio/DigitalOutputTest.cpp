@@ -148,7 +148,7 @@ TEST_F(DigitalOutput, ChangesOfTheFormatLoseNothing) {
         ServeUntil([&] { return device.GetHogOwner() == getpid(); });
         chain.synchronizer->Start();
         ServeUntil([&] { return chain.logic->GetLastTime() == pts; });
-        platform::RunMainLoopSlice(0.1);
+        platform::RunMainLoopSlice(0.3);  // the device still has to take the last frame
         chain.output->Pause();
         if (CodedAudio::ReadPackets(folder / "6-2", "-f spdif") != first.frames) return "the first part";
         if (CodedAudio::ReadPackets(folder / "6-0", "-f spdif") != last.frames) return "the last part";
