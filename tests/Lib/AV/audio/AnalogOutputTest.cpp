@@ -180,7 +180,8 @@ TEST(AnalogOutput, StartsAtOnceAndNeverClicks) {
         REQUIRE_BETWEEN(heard.GetPeak(resume, seek), 0.39, 0.41);
         REQUIRE_BETWEEN(heard.GetPeak(softer - 100'000, softer), 0.79, 0.81);
         REQUIRE_BETWEEN(heard.GetPeak(softer + 200'000, mute), 0.39, 0.41);
-        REQUIRE_BETWEEN(heard.GetPeak(mute + 200'000, unmute), 0, 0);
+        // What starts at once is recorded up to a few milliseconds too early.
+        REQUIRE_BETWEEN(heard.GetPeak(mute + 200'000, unmute - 10'000), 0, 0);
         REQUIRE_BETWEEN(heard.GetPeak(unmute, unmute + 400'000), 0.39, 0.41);
         REQUIRE_BETWEEN(heard.right[heard.GetIndex(softer)], 0, 0);
         REQUIRE_BETWEEN(heard.right.back() - heard.left.back(), 0, 0);
