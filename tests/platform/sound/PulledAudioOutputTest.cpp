@@ -35,7 +35,8 @@ TEST(PulledAudioOutput, SamplesAreHeardAtTheAnnouncedTime) {
             const std::vector<int64_t> heard = server.WaitFor(0.2).FindOnsets(0.05f);
             REQUIRE_BETWEEN(heard.size(), announced.size(), announced.size());
             REQUIRE_BETWEEN(heard.size(), 5, 6);
-            REQUIRE_BETWEEN(heard[0] - start, 0, 200'000);
+            // What starts at once is recorded up to a few milliseconds too early.
+            REQUIRE_BETWEEN(heard[0] - start, -10'000, 200'000);
             for (size_t i = 0; i < heard.size(); ++i)
                 REQUIRE_BETWEEN(heard[i] - announced[i], -20'000, 20'000);
             return {};
