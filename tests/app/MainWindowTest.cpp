@@ -116,10 +116,11 @@ TEST_F(MainWindow, ADoubleClickRemovesOneRow) {
     EXPECT_FALSE(GetEventsMode()) << "both presses are for the switch";
     user::DoubleClick(*Row(1)["KiLL"].Get());
     EXPECT_THAT(GetRowNames(), ElementsAre("b", "c"));
-    Add({"d.mp4", "e.mp4"});
+    Add({"d.mp4", "e.mp4", "f.mp4"});
     user::Do({user::Press(*Row(1)["KiLL"].Get()), user::Release(), user::PressAgain(), user::Release(),
-              user::PressAgain(), user::Release(), user::PressAgain(), user::Release()});
-    EXPECT_THAT(GetRowNames(), ElementsAre("e")) << "only the second of many clicks is lost";
+              user::PressAgain(), user::Release(), user::PressAgain(0.5), user::Release(), user::PressAgain(),
+              user::Release()});
+    EXPECT_THAT(GetRowNames(), ElementsAre("f")) << "only the second of many clicks is lost";
 
     // Films may come in while the person is busy above the list.
     Row(1).Click("INFo");

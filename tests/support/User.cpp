@@ -189,8 +189,11 @@ Step Press(View& view, std::optional<Point> point, Modifiers modifiers, MouseBut
     };
 }
 
-Step PressAgain() {
-    return [] { mouse.Send(QEvent::MouseButtonPress); };
+Step PressAgain(double pause) {
+    return [pause] {
+        mouse.time += int(pause * 1000);
+        mouse.Send(QEvent::MouseButtonPress);
+    };
 }
 
 Step Release() {

@@ -39,8 +39,8 @@ void Do(std::vector<Step> steps);
 Step Move(platform::View& view, std::optional<platform::Point> point = {});
 Step Press(platform::View& view, std::optional<platform::Point> point = {}, platform::Modifiers modifiers = 0,
            platform::MouseButton button = platform::MouseButton::kPrimary);
-/// A press so soon after the last one that it counts with it.
-Step PressAgain();
+/// A press at the same place: without a pause (in seconds) so soon that it counts with the last one.
+Step PressAgain(double pause = 0);
 Step Release();
 /// To the menu that is open, else to the active window. kKey… or a letter; a held one is being repeated.
 Step Key(char32_t character, platform::Modifiers modifiers = 0, bool isHeld = false);

@@ -9,6 +9,7 @@
 class QEvent;
 class QHelpEvent;
 class QKeyEvent;
+class QMouseEvent;
 class QPalette;
 class QString;
 class QWidget;
@@ -45,6 +46,8 @@ bool RouteInput(Window& window, QWindow& source, QEvent& event);
 /// Ends the click that is being tracked, as if the button had come up, and without a hit.
 void CancelClick();
 bool WasClickCancelled();
+/// Whether this press of the mouse makes a double click of the last one.
+bool IsDoubleClick(const QMouseEvent& press);
 /// Until the next event Qt finds the control although views that the mouse passes lie over it.
 void UncoverControl(const View& control);
 /// The view of the window at a global point, else its root.

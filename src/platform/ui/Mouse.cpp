@@ -62,6 +62,8 @@ public:
     TrackedMouse Track(std::optional<double> timeout);
     void EndClick(bool cancelled);
     void Note(Window* window, Point global);
+    /// Whether it comes where the last click was, and at most so many times later as a double click takes.
+    bool Follows(const QMouseEvent& press, int doubleClickTimes) const;
 
     Point mouse;
     const Window* windowUnderMouse = nullptr;  // only compared
@@ -92,8 +94,9 @@ private:
     Qt::MouseButton button_ = Qt::NoButton;
     bool qtHasClick_ = false, hasMoved_ = false;
     int clickCount_ = 0;
+    bool wasClickLost_ = false;  // the second press of a double click, since the mouse rests there
     quint64 lastClickTime_ = 0;
-    Point lastClickPlace_;
+    QPointF lastClickPlace_;
     std::vector<NestedLoop*> waiting_;
     std::vector<QPointer<QWidget>> uncovered_;
 
@@ -198,7 +201,7 @@ bool MouseRouter::Click(Window& window, Event& mouseDown) {
     // The second press of a double click is for what got the first one, not for what that has brought there.
     // Who goes on clicking means it.
     if (clickCount_ == 1) clicked = view.get();
-    if (clickCount_ == 2 && view != clicked) return true;
+    if (clickCount_ == 2 && view != clicked && !std::exchange(wasClickLost_, true)) return true;
     if (!view->IsEnabled() || (!window.IsActive() && IgnoresFirstClick(window, *view, mouseDown)))
         return true;
 
@@ -244,13 +247,19 @@ bool MouseRouter::Wheel(Window& window, const QWheelEvent& native) {
     return FindViewAt(window, mouse).Send(event) == kEventHandled;
 }
 
-int MouseRouter::CountClick(const QMouseEvent& native) {
+bool MouseRouter::Follows(const QMouseEvent& press, int doubleClickTimes) const {
     const QStyleHints* hints = QGuiApplication::styleHints();
-    const bool goesOn = native.button() == button_ &&
-                        native.timestamp() - lastClickTime_ < quint64(hints->mouseDoubleClickInterval()) &&
-                        Distance(mouse, lastClickPlace_) <= hints->mouseDoubleClickDistance();
+    const quint64 longest = quint64(doubleClickTimes * hints->mouseDoubleClickInterval());
+    return press.button() == button_ && press.timestamp() - lastClickTime_ < longest &&
+           Distance(FromQt(press.globalPosition()), FromQt(lastClickPlace_)) <=
+               hints->mouseDoubleClickDistance();
+}
+
+int MouseRouter::CountClick(const QMouseEvent& native) {
+    const bool goesOn = Follows(native, 1);
+    wasClickLost_ &= Follows(native, 2);
     lastClickTime_ = native.timestamp();
-    lastClickPlace_ = mouse;
+    lastClickPlace_ = native.globalPosition();
     return clickCount_ = goesOn ? clickCount_ + 1 : 1;
 }
 
@@ -357,6 +366,10 @@ void UncoverControl(const View& control) {
 
 TrackedMouse TrackMouse(std::optional<double> timeoutSeconds) {
     return MouseRouter::Get().Track(timeoutSeconds);
+}
+
+bool IsDoubleClick(const QMouseEvent& press) {
+    return MouseRouter::Get().Follows(press, 1);
 }
 
 void EndDoubleClick(const Window* window) {

@@ -102,6 +102,7 @@ private:
         if (event->key() == Qt::Key_Escape) LeaveMenuBar();
     }
     void mousePressEvent(QMouseEvent* event) override {
+        if (IsDoubleClick(*event)) return;  // nobody has chosen the item that has come under the mouse
         QMenu::mousePressEvent(event);
         LeaveMenuBar();
     }

@@ -236,6 +236,10 @@ TEST_F(Views, APopupSetsItsValueAndTimersGoOnWhileItIsOpen) {
     popup->SetValue(20);
     user::Do({user::Press(*popup), user::Release(), user::Choose("One")});
     EXPECT_EQ(popup->GetValue(), 1);
+    popup->SetValue(20);
+    user::Do(
+        {user::Press(*popup), user::Release(), user::PressAgain(), user::Release(), user::Key(kKeyEscape)});
+    EXPECT_EQ(popup->GetValue(), 20) << "a double click chooses nothing";
 }
 
 TEST_F(Views, AContextualMenuIsAskedAboutAndOpensByMouseAndKeyboard) {
