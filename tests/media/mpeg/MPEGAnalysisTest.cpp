@@ -376,6 +376,14 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     RunCommand("cat " + Quoted(MakeClip(folder / "a.ts", seldom + "0", 9)) + " " +
                Quoted(MakeClip(folder / "b.ts", seldom + "3600", 9)) + " > " + Quoted(folder / "film"));
     EXPECT_NEAR(MeasureSeconds(folder / "film"), 18, 0.5);
+    // Adverts were cut out, and the clock goes on.
+    std::vector<uint8_t> show = ReadWholeFile(
+        MakeClip(folder / "show.ts",
+                 "-c:v mpeg2video -threads 8 -b:v 2M -minrate 2M -maxrate 2M -bufsize 500k -c:a mp2", 90));
+    const auto third = ptrdiff_t(show.size() / 188 / 3 * 188);
+    show.erase(show.begin() + third, show.begin() + third / 2 * 3 / 188 * 188);
+    WriteWholeFile(folder / "film", show);
+    EXPECT_NEAR(MeasureSeconds(folder / "film"), 75, 0.5);
     // A film may have as much data for each second, and isn't read whole for that.
     const std::string heavy = MakeClip(folder / "heavy.ts", "-c:v libx264 -c:a mp2 -muxrate 120M", 6);
     const auto file = std::make_shared<CountingFile>(TFSSpec(heavy));

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int64_t kMegabyte = 1 << 20;
+constexpr int64_t kMaxStep = 10 * kTicksPerSecond;  // from one timestamp to the next
 
 /// A picture's decoding time: times of showing go to and fro.
 int64_t GetTimestamp(const MPSPacket& packet) {
@@ -131,9 +132,10 @@ private:
         return end;
     }
 
-    /// Where the timestamps ascend all the way they are right, however uneven the data rate. Where they begin
-    /// again, only the data rate tells what lies between two places. Those of pieces that last for a second
-    /// are all alike, and leave more data for it than films have, but for a few, which have it everywhere.
+    /// Where the timestamps ascend all the way they are right, however uneven the data rate, but for the few
+    /// places where adverts were cut out. Where they begin again, only the data rate tells what lies between
+    /// two places. Those of pieces that last for a second are all alike, and leave more data for it than
+    /// films have, but for a few, which have it everywhere.
     void WeighTimestamps(const std::vector<Point>& points) {
         constexpr int64_t kMostBytesPerSecond = 10'000'000;
         constexpr size_t kSomePlaces = 4;
@@ -148,14 +150,17 @@ private:
             for (size_t i = 0; i < points.size() && !startsAgain_; i += kSomePlaces)
                 startsAgain_ = MeasureRate(points[i]) * double(bytes) > 2 * double(length);
         }
-        if (!startsAgain_) {
-            ticksPerByte_ = double(length) / double(bytes);
-            return;
-        }
         std::vector<double> rates;
-        for (const Point& point : points) rates.push_back(MeasureRate(point));
+        for (size_t i = startsAgain_ ? 0 : 1; i < points.size(); ++i)
+            rates.push_back(startsAgain_ ? MeasureRate(points[i]) : GetRate(points[i - 1], points[i]));
         std::nth_element(rates.begin(), rates.begin() + ptrdiff_t(rates.size() / 2), rates.end());
         ticksPerByte_ = rates[rates.size() / 2];
+    }
+
+    /// Ticks for a byte.
+    static double GetRate(const Point& from, const Point& to) {
+        return double(GetTimestampStep(from.timestamp, to.timestamp)) /
+               double(std::max<int64_t>(to.position - from.position, 1));
     }
 
     /// Ticks for a byte in the second behind this place.
@@ -176,7 +181,7 @@ private:
 
     bool IsLikely(int64_t step, int64_t bytes) const {
         const double expected = double(bytes) * ticksPerByte_;
-        if (!startsAgain_) return double(step) <= expected * 4 + kTicksPerSecond;
+        if (!startsAgain_) return double(step) <= expected * 1.25 + double(kMaxStep);
         return double(step) <= expected * 2 + kTicksPerSecond &&
                double(step) >= expected / 2 - kTicksPerSecond;
     }
@@ -189,21 +194,23 @@ private:
         constexpr int64_t kClose = kMegabyte / 2;
         if (bytes <= kClose) return AddUpTimestamps(from, to);
         const int64_t expected = std::llround(double(bytes) * ticksPerByte_);
-        if (looks_ == 0) return expected;
+        const int64_t guess = startsAgain_ ? expected : step;
+        if (looks_ == 0) return guess;
         --looks_;
         const std::optional<Point> middle =
             FindTimestamp(from.position + bytes / 2, std::min(bytes / 2, 4 * kMegabyte));
         if (!middle || middle->position <= from.position || middle->position >= to.position)
-            return step >= 0 && step < 30 * kTicksPerSecond ? step : expected;
-        // A jump lies in one place; pictures that take next to no data go on for a while.
+            return step >= 0 && step < 30 * kTicksPerSecond ? step : guess;
         const int64_t half = GetTimestampStep(from.timestamp, middle->timestamp);
-        if (step > expected && std::min(half, step - half) > step / 10) return step;
+        const bool isFalse = !startsAgain_ && (half < 0 || half > step);
+        // A jump lies in one place; pictures that take next to no data go on for a while.
+        const bool isSlow = startsAgain_ && step > expected && std::min(half, step - half) > step / 10;
+        if (isFalse || isSlow) return step;
         return MeasureBetween(from, *middle) + MeasureBetween(*middle, to);
     }
 
     /// Timestamp by timestamp; a jump counts as one usual step, unless the source's clock has come as far.
     int64_t AddUpTimestamps(const Point& from, const Point& to) {
-        constexpr int64_t kMaxStep = 10 * kTicksPerSecond;
         // From some way before, where the clock is told.
         std::optional<Point> start =
             FindTimestamp(std::max<int64_t>(from.position - kMegabyte / 4, 0), 4 * kMegabyte);
