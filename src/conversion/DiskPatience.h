@@ -1,8 +1,6 @@
 // How long a film's disk may be silent: one rule for adding, converting and uploading.
 #pragma once
 
-#include "core/files/TFSSpec.h"
-
 #include <algorithm>
 
 /// Seconds. One that sleeps takes some to wake up, a server that starts anew some minutes.
@@ -15,7 +13,3 @@ struct DiskPatience {
         return doOthersWait ? std::clamp(secondsOfWork, whileOthersWait, last) : last;
     }
 };
-
-/// For a thread that looks whether the location's disk answers: one that only says that its server is away
-/// counts as silent, too.
-void AwaitServer(const TFSSpec& location);

@@ -518,6 +518,32 @@ TEST_F(ConversionRunTest, AServerThatSaysThatItIsAwayIsWaitedForLikeASilentOne) 
     platform::SetOtherDisk("");
 }
 
+TEST_F(ConversionRunTest, AFolderLosesNoFilmsWhileItsServerIsAway) {
+    const std::string disk = folder / "disk", inside = disk + "/", film = disk + "/deep/b.mp4";
+    std::filesystem::create_directories(disk + "/deep");
+    std::filesystem::copy(folder / "a.mp4", disk + "/a.mp4");
+    std::filesystem::copy(folder / "a.mp4", film);
+    platform::SetOtherDisk(disk);
+    awayPlace = inside.c_str();
+    SourceAdder adder;
+    adder.waitingForDisk = [](bool) { awayPlace = nullptr; };
+    SourceAdder::Rows added;
+    EXPECT_EQ(adder.AddFiles({TFSSpec(disk)}, added), noErr);
+    EXPECT_EQ(added.size(), 2u);
+
+    // One that a disk at work can't tell of is named.
+    awayError = EIO;
+    awayPlace = film.c_str();
+    EXPECT_NE(adder.AddFiles({TFSSpec(disk)}, added), noErr);
+    EXPECT_EQ(added.size(), 3u);
+    ASSERT_EQ(adder.GetNotAdded().size(), 1u);
+    EXPECT_EQ(adder.GetNotAdded()[0].source.GetPOSIXPath(), film);
+    EXPECT_EQ(adder.GetNotAdded()[0].reason, SourceNotAdded::kCannotOpen);
+    awayPlace = nullptr;
+    awayError = EHOSTDOWN;
+    platform::SetOtherDisk("");
+}
+
 TEST_F(ConversionRunTest, AFilmGetsAsMuchTimeForItsDiskAsItsWorkWouldTakeAgain) {
     std::optional<StalledDisk> disk;
     std::atomic<double> work = 0;

@@ -233,7 +233,7 @@ std::set<std::string> SourceAdder::FindSilentDisks(const std::vector<TFSSpec>& l
                 if (!silent.contains(disk)) continue;
                 const platform::FileCall call(disk);
                 const auto look = [location, memory] {
-                    AwaitServer(location);
+                    platform::AwaitServer(location.GetPOSIXPath());
                     const platform::FileMemory::Scope scope(memory);
                     TFSSpec folder;
                     if (location.TryGetParentFSRef(folder)) location.Exists();

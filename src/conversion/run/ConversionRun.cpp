@@ -136,7 +136,7 @@ constexpr OSStatus kVolumeNotFound = -35, kFolderNotFound = -120, kVolumeGone = 
 
 /// Tells all that the main thread will want to know, which doesn't wait for a slow disk.
 void Look(const TFSSpec& file) {
-    AwaitServer(file);
+    platform::AwaitServer(file.GetPOSIXPath());
     file.IsWritable();
 }
 

@@ -117,6 +117,21 @@ bool IsLostMovie(const TFSSpec& file) {
     return !isThere || (info.kind == platform::FileInfo::kFile && info.size == 0);
 }
 
+/// Photos, music and texts.
+bool IsNamedAsNoMovie(const TFSSpec& file) {
+    return IsStillImageFileName(file) || IsAudioOnlyFileName(file) || IsNonMediaFileName(file);
+}
+
+/// What the disk says of the item, an errno. A server that is away for a while mustn't cost a folder its
+/// films.
+template <class Ask>
+int AskPatiently(const TFSSpec& item, const Ask& ask) {
+    const int error = ask();
+    if (!platform::MayServerBeAway(error)) return error;
+    platform::AwaitServer(item.GetPOSIXPath());
+    return ask();
+}
+
 class FolderSearch {
 public:
     explicit FolderSearch(const std::function<bool()>& cancelled, std::set<std::string> pathsToLeaveOut = {})
@@ -135,7 +150,8 @@ public:
             return;
         }
         std::vector<std::string> names;
-        const bool isRead = platform::ListFolder(folder.GetPOSIXPath(), names) == 0;
+        const auto list = [&] { return platform::ListFolder(folder.GetPOSIXPath(), names); };
+        const bool isRead = AskPatiently(folder, list) == 0;
         if (!isRead && depth > 0 && folder.GetNameBytes() != "lost+found") unreadable_.push_back(folder);
         std::ranges::sort(names, IsBefore, PutFilmFirst);
         const size_t filesBefore = files.size();
@@ -143,9 +159,13 @@ public:
             if (name[0] == '.') continue;
             const TFSSpec item = folder.Child(std::string_view(name));
             platform::FileInfo info;
-            if (pathsToLeaveOut_.contains(item.GetPOSIXPath()) ||
-                platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0)
+            if (pathsToLeaveOut_.contains(item.GetPOSIXPath())) continue;
+            const auto look = [&] { return platform::GetFileInfo(item.GetPOSIXPath(), info, false); };
+            if (const OSStatus status = StatusFromErrno(AskPatiently(item, look))) {
+                // Nobody misses what has gone meanwhile. Of the rest whoever opens it says what is wrong.
+                if (status != kErrNotFound && !IsNamedAsNoMovie(item)) Take(item, files);
                 continue;
+            }
             if (!pathsToLeaveOut_.empty() && info.kind == platform::FileInfo::kLink &&
                 pathsToLeaveOut_.contains(platform::FindOtherDisk(item.GetPOSIXPath()))) {
                 if (IsMovieFileName(item)) unreadable_.push_back(item);
@@ -156,9 +176,7 @@ public:
                 info.kind != platform::FileInfo::kFile && item.GetDiscImage().IsValid();
             if (info.kind == platform::FileInfo::kFolder || isLinkedImage)
                 Add(item, files, depth + 1);
-            else if (IsLostMovie(item) ||
-                     (!item.IsFolder() && !IsClipPreview(item) && !IsDiscTablesName(name) &&
-                      AcceptsSourceFile(item) && !IsSpareRecording(item)))
+            else if (IsWanted(item))
                 Take(item, files);
             if (IsOver()) return;
         }
@@ -181,6 +199,20 @@ private:
         std::erase_if(clips, [](const TFSSpec& clip) { return clip.Exists(); });
         if (foundClips == 0) return;
         for (const TFSSpec& clip : clips) Take(clip, files);
+    }
+
+    /// Where the name doesn't tell, the bytes do, and those of a server that is away can't be read.
+    static bool IsWanted(const TFSSpec& file) {
+        const auto ask = [&] {
+            return IsLostMovie(file) ||
+                   (!file.IsFolder() && !IsClipPreview(file) && !IsDiscTablesName(file.GetName()) &&
+                    AcceptsSourceFile(file) && !IsSpareRecording(file));
+        };
+        if (ask()) return true;
+        if (IsMovieFileName(file) || IsNamedAsNoMovie(file) || !platform::HasDiskFailed(file.GetPOSIXPath()))
+            return false;
+        platform::AwaitServer(file.GetPOSIXPath());
+        return ask();
     }
 
     void Take(const TFSSpec& file, SourceList& files) {
@@ -341,9 +373,7 @@ bool AcceptsSourceFile(const TFSSpec& location) {
     if (location.GetNameBytes().starts_with('.') || platform::GetFileInfo(location.GetPOSIXPath(), info) != 0)
         return false;
     if (info.kind == platform::FileInfo::kFolder || IsDiscTablesName(location.GetName())) return true;
-    if (info.size == 0 || IsStillImageFileName(location) || IsAudioOnlyFileName(location) ||
-        IsNonMediaFileName(location))
-        return false;
+    if (info.size == 0 || IsNamedAsNoMovie(location)) return false;
     if (IsMovieFileName(location)) return true;
     return ProbeMPEGSource(location) || ProbeASFFile(location) || ProbeQuickTimeFile(location) ||
            HasKnownBeginning(location) || HoldsMovie(location);

@@ -1,6 +1,7 @@
 #include "platform/base/FileCalls.h"
 
 #include "platform/base/Files.h"
+#include "platform/base/ReadCancellation.h"
 #include "platform/base/Volumes.h"
 
 #include <fcntl.h>
@@ -17,6 +18,7 @@
 #include <filesystem>
 #include <list>
 #include <mutex>
+#include <thread>
 
 namespace platform {
 namespace {
@@ -247,12 +249,19 @@ bool HasDiskFailed(const std::string& path) {
     const std::string disk = FindOtherDisk(path);
     const auto ask = [disk] {
         struct statvfs info;  // what a disk says of its folders may come from memory
-        const bool hasFailed =
-            statvfs(disk.c_str(), &info) != 0 && (errno == EIO || errno == ESTALE || IsServerAway(errno));
+        const bool hasFailed = statvfs(disk.c_str(), &info) != 0 && MayServerBeAway(errno);
         std::vector<std::string> names;  // some never tell their size
         return hasFailed && ListFolder(disk, names, 1) != 0;
     };
     return !disk.empty() && AskDisk(disk, ask).value_or(true);
+}
+
+void AwaitServer(const std::string& path) {
+    constexpr auto kInterval = std::chrono::milliseconds(500);
+    const FileCall wait(path);
+    FileInfo info;
+    while (!ReadCancellation::IsCancelled() && (IsServerAway(GetFileInfo(path, info)) || HasDiskFailed(path)))
+        std::this_thread::sleep_for(kInterval);
 }
 
 }  // namespace platform

@@ -92,8 +92,14 @@ bool IsSilent(const std::string& disk);
 constexpr bool IsServerAway(int error) {
     return error == EHOSTDOWN || error == EHOSTUNREACH || error == ETIMEDOUT;
 }
-/// Others say EIO or ESTALE. From the disk itself, and not just from one of its files, that means the same.
+/// Others say EIO or ESTALE, as all do of a file that has a fault.
+constexpr bool MayServerBeAway(int error) {
+    return error == EIO || error == ESTALE || IsServerAway(error);
+}
+/// From the disk itself, and not just from one of its files, these mean that its server is away.
 bool HasDiskFailed(const std::string& path);
+/// For threads that may wait: a disk that only says that its server is away counts as silent, too.
+void AwaitServer(const std::string& path);
 
 /// What the function answers; none when the disk would hold the main thread, maybe for ever. Other threads
 /// wait. The function owns all that it uses.

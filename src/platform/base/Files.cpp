@@ -314,7 +314,7 @@ int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
             const int error = LookAt(path, found, followLinks);
             return std::pair(error, found);
         });
-        if (answer && memory) memory->AddLook(path, followLinks, *answer);
+        if (answer && memory && !MayServerBeAway(answer->first)) memory->AddLook(path, followLinks, *answer);
     }
     if (answer && answer->first == 0) info = answer->second;
     return answer ? answer->first : kNoAnswer;
