@@ -683,6 +683,16 @@ TEST(KavelConvert, ReplacesAResultThatIsNamedAfterAFolderOnlyByTheSameFilm) {
     EXPECT_EQ(outcome.output, "Show.mp4 Show[1].mp4 Show[2].mp4 Show[1].mp4 Show.mp4\n") << outcome.errors;
 }
 
+TEST(KavelConvert, ReplacesTheResultsOfFilmsThatShareAName) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir 100MEDIA 101MEDIA out; ff $V -t 0.2 100MEDIA/a.mov; ff $V -t 0.4 101MEDIA/a.mov
+        echo mine >'out/a[1].mp4'
+        for night in 1 2 3; do kavel-convert --replace --to out 10?MEDIA/a.mov; done | sed 's|.*/||' | xargs
+        cat 'out/a[1].mp4')");
+    EXPECT_EQ(outcome.output, "a.mp4 a[2].mp4 a.mp4 a[2].mp4 a.mp4 a[2].mp4\nmine\n") << outcome.errors;
+}
+
 TEST(KavelConvert, StaysBesideAFileThatCannotBeReplaced) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

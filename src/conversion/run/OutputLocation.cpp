@@ -162,13 +162,12 @@ ChosenOutput ChooseOutput(const std::vector<const KavelAsset*>& parts, const Kep
         platform::FileInfo there;
         return platform::GetFileInfo(file.GetPOSIXPath(), there, false) == 0 &&
                there.kind == platform::FileInfo::kFile && !IsLocked(file) && !kept.Contains(file) &&
-               HasExactlyThatName(file) && (isNamedByPerson || IsResultOf(file, parts));
+               HasExactlyThatName(file) && ((isNamedByPerson && file == output) || IsResultOf(file, parts));
     };
     // Beside another film of that name it has got a number.
     TFSSpec earlier = output;
     for (int counter = 1; item.ShouldReplaceOutput() && earlier.Exists(); ++counter) {
         if (mayReplace(earlier)) return {earlier, true, missedFolder};
-        if (isNamedByPerson) break;
         earlier = output.WithCounter(counter);
     }
     return {output.MakeUniqueName(), false, missedFolder};

@@ -41,7 +41,8 @@ struct ChosenOutput {
 
 /// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
 /// regular file that is neither locked nor kept. One that isn't called as the source's file or as the person
-/// typed it must be an earlier result of the same film: folders and broadcasters give many films one name.
+/// typed it, or that has a number, must be an earlier result of the same film: folders, cameras and
+/// broadcasters give many films one name.
 ChosenOutput ChooseOutput(const std::vector<const KavelAsset*>& parts, const KeptFiles& kept,
                           const OutputPreferences& preferences);
 
