@@ -444,6 +444,21 @@ TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAloneUnlessItComes
     }
 }
 
+TEST_F(ConversionRunTest, EarlierResultsAreReplacedAlsoWhenTheirDiskHasToWakeUp) {
+    std::optional<StalledDisk> disk;
+    platform::SetOtherDisk(folder / "out");
+    client.whileWaiting = [&] { disk.reset(); };
+    for (const bool sleeps : {false, true}) {
+        if (sleeps) disk.emplace(folder / "out");
+        for (auto& row : rows) row->GetAsset(0)->SetReplaceOutput(true);
+        client.outputs.clear();
+        ConversionRun run(rows, client, world);
+        Run(run);
+        EXPECT_THAT(client.outputs, ElementsAre("a.mp4", "b.mp4", "c.mp4"));
+    }
+    platform::SetOtherDisk("");
+}
+
 TEST_F(ConversionRunTest, AFilmThatAnotherDiskFailsHasASecondTurnBehindTheOthers) {
     platform::SetOtherDisk(folder.GetPath().string());
     for (const OSStatus failure : {kErrNoSuchVolume, kErrRead, kErrWrite}) {
@@ -469,7 +484,7 @@ TEST_F(ConversionRunTest, AFolderForResultsStaysOneWhateverItsDiskAnswers) {
     const std::string out = folder / "out";
     awayError = EIO;
     awayPlace = out.c_str();
-    EXPECT_EQ(ChooseOutput({rows[0]->GetAsset(0)}, {}, {}).location.GetPOSIXPath(), out + "/a.mp4");
+    EXPECT_EQ(NameOutput({rows[0]->GetAsset(0)}, {}).location.GetPOSIXPath(), out + "/a.mp4");
     awayPlace = nullptr;
     awayError = EHOSTDOWN;
 }

@@ -147,7 +147,7 @@ void StartOnThread(KavelEncoderJob job) {
 }  // namespace
 
 DiskLook::DiskLook(double patience, std::vector<TFSSpec> files,
-                   std::function<OutputPreferences()> getPreferences)
+                   std::function<OutputPreferences()> getPreferences, std::function<void()> further)
     : patience_(patience) {
     constexpr double kShortest = 1, kLongest = 3600;
     const auto wait = std::chrono::duration_cast<platform::PatientThread::Patience>(
@@ -157,17 +157,17 @@ DiskLook::DiskLook(double patience, std::vector<TFSSpec> files,
             const platform::FileCalls::Scope scope(calls);
             CatchAndReport("looking for files", look);
         };
-        return platform::DoOnOtherDisk(disk, work, wait);
+        return disk.empty() ? (work(), true) : platform::DoOnOtherDisk(disk, work, wait);
     };
     const platform::FileCalls::Scope scope(calls_);
     look_ = std::make_unique<BackgroundTask<bool>>("files", [=, isLeft = isLeft_](const IsCancelled&) {
         const platform::ReadCancellation cancellation(*isLeft);  // else the program's end would wait, too
         for (const TFSSpec& file : files) {
-            const std::string disk = platform::FindOtherDisk(file.GetPOSIXPath());
-            if (disk.empty())
-                file.IsWritable();
-            else if (!ask(disk, [file] { Look(file); }))
-                return false;
+            const auto look = [file, further] {
+                Look(file);
+                if (further) further();
+            };
+            if (!ask(platform::FindOtherDisk(file.GetPOSIXPath()), look)) return false;
         }
         // Only the preferences know the disk.
         return !getPreferences || ask("results", [getPreferences] { Look(getPreferences().customFolder); });
@@ -347,8 +347,10 @@ void ConversionRun::LookForDisks() {
     for (const JobItem& each : jobItems_) sources.push_back(each.item->GetSourceSpec());
     const double patience = world_.diskPatience.Get(DoOthersWait());
     sourceLook_.emplace(patience, std::move(sources));
-    if (const TFSSpec& own = jobItems_[0].item->GetOutputSpec(); own.IsValid())
-        outputLook_.emplace(patience, std::vector{own});
+    chosen_ = nullptr;
+    awaitedFolder_ = jobItems_[0].item->GetOutputSpec();
+    if (awaitedFolder_.IsValid())
+        outputLook_.emplace(patience, std::vector{awaitedFolder_});
     else
         outputLook_.emplace(world_.diskPatience.whileOthersWait, std::vector<TFSSpec>(),
                             world_.getOutputPreferences);
@@ -360,15 +362,14 @@ void ConversionRun::LookForDisks() {
 /// Without the folder for all results they go where they do when it is missing.
 void ConversionRun::WaitForDisks() {
     if (cancelRequested_) return EndRun();
-    const KavelAsset& first = *jobItems_[0].item;
-    const TFSSpec& folder = first.GetOutputSpec();
     const bool isSourceSilent = sourceLook_->HasMetSilence(), isOutputSilent = outputLook_->HasMetSilence();
-    if (isSourceSilent || (isOutputSilent && folder.IsValid())) {
+    if (isSourceSilent || (isOutputSilent && awaitedFolder_.IsValid())) {
         state_ = State::kBetweenJobs;
-        ReportSilence(first, isSourceSilent ? std::string() : folder.GetPOSIXPath());
+        ReportSilence(*jobItems_[0].item, isSourceSilent ? std::string() : awaitedFolder_.GetPOSIXPath());
     } else if (sourceLook_->IsDone() && (outputLook_->IsDone() || isOutputSilent)) {
         state_ = State::kBetweenJobs;
-        if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); }))
+        if (const OSStatus status =
+                CatchStatus("starting a job", [&] { chosen_ ? StartJob(*chosen_) : PrepareJob(); }))
             ReportFailure(status);
     } else {
         TellOfDisk((sourceLook_->IsDone() ? outputLook_ : sourceLook_)->GetHeld());
@@ -421,13 +422,24 @@ void ConversionRun::PrepareJob() {
         return ReportFailure(first, kErrNotFound, {message, GetText(texts::kNoSuchFolder, folder)});
     if (first.IsOutputFolderLocked())
         return ReportFailure(first, kErrAccessDenied, {message, GetText(texts::kOutputFolderLocked, folder)});
-    const ChosenOutput chosen = ChooseOutput(GetAssets(jobItems_), keptFiles, world_.getOutputPreferences());
-    if (!chosen.location.IsValid()) ThrowLException(kErrWrite);
-    if (fullVolumes_.contains(chosen.location.GetVolumeRefNum()))
-        return ReportFailure(first, kErrDiskFull, DescribeFailure(first, kErrDiskFull));
-    jobOutput_ = chosen.location;
-    if (chosen.missedFolder.IsValid()) missedFolder_ = chosen.missedFolder;
-    StartJob(chosen.replaces);
+    const WantedOutput wanted = NameOutput(GetAssets(jobItems_), world_.getOutputPreferences());
+    if (wanted.replaces && wanted.location.IsValid())
+        LookForEarlierResult(wanted);
+    else
+        StartJob(ChooseOutput(wanted, keptFiles));
+}
+
+/// A disk may answer what is there and sleep all the same, until somebody reads.
+void ConversionRun::LookForEarlierResult(const WantedOutput& wanted) {
+    wanted.location.TryGetParentFSRef(awaitedFolder_);
+    chosen_ = std::make_shared<ChosenOutput>();
+    const auto choose = [wanted, kept = keptFiles, chosen = chosen_] {
+        *chosen = ChooseOutput(wanted, kept);
+    };
+    outputLook_.emplace(world_.diskPatience.Get(DoOthersWait()), std::vector{wanted.location}, nullptr,
+                        choose);
+    outputLook_->WaitUntil(std::chrono::steady_clock::now() + kUsualLook);
+    state_ = State::kWaitingForDisks;
 }
 
 /// Rows may be added while the run goes on. Those that wait are in danger only when something is replaced.
@@ -455,8 +467,13 @@ bool ConversionRun::CheckSources() {
     return true;
 }
 
-void ConversionRun::StartJob(bool replacesOutput) {
+void ConversionRun::StartJob(const ChosenOutput& chosen) {
     const KavelAsset& first = *jobItems_[0].item;
+    if (!chosen.location.IsValid()) ThrowLException(kErrWrite);
+    if (fullVolumes_.contains(chosen.location.GetVolumeRefNum()))
+        return ReportFailure(first, kErrDiskFull, DescribeFailure(first, kErrDiskFull));
+    jobOutput_ = chosen.location;
+    if (chosen.missedFolder.IsValid()) missedFolder_ = chosen.missedFolder;
     job_ = std::make_shared<Job>();
     job_->now = world_.now;
     job_->wantsPreview = showPreviews;
@@ -468,7 +485,7 @@ void ConversionRun::StartJob(bool replacesOutput) {
         job.sources.push_back(MakeEncoderSource(*jobItems_[i].item, job_->metadata[i]));
     job.name = first.GetDisplayName();
     job.output = jobOutput_;
-    job.replacesOutput = replacesOutput;
+    job.replacesOutput = chosen.replaces;
     {
         const platform::FileCalls::Scope scope(job_->calls);
         const bool isCut = !job.sources[0].cutRanges.empty() || !job.sources[0].cutByteRanges.empty();

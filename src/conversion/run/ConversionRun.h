@@ -82,9 +82,10 @@ struct ConversionWorld {
 /// Looks for files on a thread of its own, which a dead disk may hold for ever.
 class DiskLook {
 public:
-    /// A disk that has been silent for that many seconds isn't waited for again.
+    /// A disk that has been silent for that many seconds isn't waited for again. `further` is done behind the
+    /// look at each file, on its disk's time.
     DiskLook(double patience, std::vector<TFSSpec> files,
-             std::function<OutputPreferences()> getPreferences = {});
+             std::function<OutputPreferences()> getPreferences = {}, std::function<void()> further = {});
     ~DiskLook() { *isLeft_ = true; }
     bool IsDone() const { return look_->IsDone(); }
     bool HasMetSilence() const {
@@ -159,12 +160,13 @@ private:
     bool TellOfDisk(const platform::FileCalls::Held& held, double usualSeconds = 0.5);
     void ReportSilence(const KavelAsset& item, const std::string& folder);
     void PrepareJob();
+    void LookForEarlierResult(const WantedOutput& wanted);
     JobItems ListItems(size_t firstRow, size_t endRow) const;
     void KeepSources();
     bool CheckSources();
     std::vector<UnsentResult>::iterator FindUnsentResult(const JobItems& items);
     bool SendEarlierResult();
-    void StartJob(bool replacesOutput);
+    void StartJob(const ChosenOutput& chosen);
     void WatchJob();
     void ShowProgress();
     void LeaveJob(const std::string& heldPath);
@@ -196,6 +198,8 @@ private:
     JobItems jobItems_;
     /// Whether the disks of the job's sources and results have answered.
     std::optional<DiskLook> sourceLook_, outputLook_;
+    TFSSpec awaitedFolder_;                 // for the result; invalid when that may go elsewhere
+    std::shared_ptr<ChosenOutput> chosen_;  // by the look for an earlier result, when there is one
     TFSSpec jobOutput_, missedFolder_;
     std::set<uint64_t> fullVolumes_;  // films that go to others are still converted
     std::vector<bool> areRowsDone_;

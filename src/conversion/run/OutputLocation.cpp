@@ -80,9 +80,8 @@ TCFString DescribeFilm(const std::vector<const KavelAsset*>& parts) {
     return text;
 }
 
-bool IsResultOf(const TFSSpec& file, const std::vector<const KavelAsset*>& parts) {
-    const auto tags = platform::AskDisk(file.GetPOSIXPath(), [file] { return ReadTagsOfFile(file); });
-    return tags && MP4MetadataAtom(tags->meta).GetStringTag(kSourceTag) == DescribeFilm(parts);
+bool IsResultOf(const TFSSpec& file, const TCFString& film) {
+    return MP4MetadataAtom(ReadTagsOfFile(file).meta).GetStringTag(kSourceTag) == film;
 }
 
 /// The folders in capitals: their case may not matter either.
@@ -135,8 +134,7 @@ ChosenFolder ChooseOutputFolder(const KavelAsset& item, const OutputPreferences&
     return {folder, own.IsValid() ? TFSSpec() : preferences.missingFolder};
 }
 
-ChosenOutput ChooseOutput(const std::vector<const KavelAsset*>& parts, const KeptFiles& kept,
-                          const OutputPreferences& preferences) {
+WantedOutput NameOutput(const std::vector<const KavelAsset*>& parts, const OutputPreferences& preferences) {
     const KavelAsset& item = *parts.front();
     const TCFString extension = item.GetOutputExtension(), sourceName = item.GetSourceSpec().GetName();
     const TFSSpec& own = item.GetOutputSpec();
@@ -157,20 +155,25 @@ ChosenOutput ChooseOutput(const std::vector<const KavelAsset*>& parts, const Kep
 
     const std::string folderPath = folder.GetPOSIXPath();
     const size_t room = platform::GetMaxNameLength(folderPath) - extension.GetUTF8CString().size();
-    const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
+    return {folder.Child(name.ToFileName(room, folderPath.c_str()) + extension), item.ShouldReplaceOutput(),
+            isNamedByPerson, DescribeFilm(parts), missedFolder};
+}
+
+ChosenOutput ChooseOutput(const WantedOutput& wanted, const KeptFiles& kept) {
     const auto mayReplace = [&](const TFSSpec& file) {
         platform::FileInfo there;
         return platform::GetFileInfo(file.GetPOSIXPath(), there, false) == 0 &&
                there.kind == platform::FileInfo::kFile && !IsLocked(file) && !kept.Contains(file) &&
-               HasExactlyThatName(file) && ((isNamedByPerson && file == output) || IsResultOf(file, parts));
+               HasExactlyThatName(file) &&
+               ((wanted.isNamedByPerson && file == wanted.location) || IsResultOf(file, wanted.film));
     };
     // Beside another film of that name it has got a number.
-    TFSSpec earlier = output;
-    for (int counter = 1; item.ShouldReplaceOutput() && earlier.Exists(); ++counter) {
-        if (mayReplace(earlier)) return {earlier, true, missedFolder};
-        earlier = output.WithCounter(counter);
+    TFSSpec earlier = wanted.location;
+    for (int counter = 1; wanted.replaces && earlier.Exists(); ++counter) {
+        if (mayReplace(earlier)) return {earlier, true, wanted.missedFolder};
+        earlier = wanted.location.WithCounter(counter);
     }
-    return {output.MakeUniqueName(), false, missedFolder};
+    return {wanted.location.MakeUniqueName(), false, wanted.missedFolder};
 }
 
 std::vector<uint8_t> MakeResultMetadata(const std::vector<const KavelAsset*>& parts) {

@@ -33,6 +33,16 @@ struct ChosenFolder {
 };
 ChosenFolder ChooseOutputFolder(const KavelAsset& item, const OutputPreferences& preferences);
 
+/// What a row's result is to be called, and what it may replace.
+struct WantedOutput {
+    TFSSpec location;
+    bool replaces = false;        // an earlier result
+    bool isNamedByPerson = true;  // or after the source's file
+    TCFString film = {};          // as the results' metadata have it
+    TFSSpec missedFolder = {};
+};
+WantedOutput NameOutput(const std::vector<const KavelAsset*>& parts, const OutputPreferences& preferences);
+
 struct ChosenOutput {
     TFSSpec location;
     bool replaces = false;  // else something that is there at the end stays, and the result gets a number
@@ -42,9 +52,9 @@ struct ChosenOutput {
 /// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
 /// regular file that is neither locked nor kept. One that isn't called as the source's file or as the person
 /// typed it, or that has a number, must be an earlier result of the same film: folders, cameras and
-/// broadcasters give many films one name.
-ChosenOutput ChooseOutput(const std::vector<const KavelAsset*>& parts, const KeptFiles& kept,
-                          const OutputPreferences& preferences);
+/// broadcasters give many films one name. Those are read, so with `replaces` it is for a thread that may
+/// wait: the main thread would take a sleeping disk's silence for another film.
+ChosenOutput ChooseOutput(const WantedOutput& wanted, const KeptFiles& kept);
 
 /// The first part's metadata for the result, with what tells ChooseOutput later of which film that is.
 std::vector<uint8_t> MakeResultMetadata(const std::vector<const KavelAsset*>& parts);
