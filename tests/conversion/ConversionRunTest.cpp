@@ -527,33 +527,46 @@ TEST_F(ConversionRunTest, AServerThatSaysThatItIsAwayIsWaitedForLikeASilentOne) 
     const std::string disk = folder.GetPath().string();
     platform::SetOtherDisk(disk);
     awayPlace = disk.c_str();
+    EXPECT_TRUE(platform::HasDiskFailed(film));
+    listsFoldersWhileAway = true;
     EXPECT_FALSE(platform::HasDiskFailed(film)) << "it only doesn't tell its size";
+    listsFoldersWhileAway = false;
     awayPlace = nullptr;
     awayError = EHOSTDOWN;
     platform::SetOtherDisk("");
 }
 
 TEST_F(ConversionRunTest, AFolderLosesNoFilmsWhileItsServerIsAway) {
-    const std::string disk = folder / "disk", inside = disk + "/", film = disk + "/deep/b.mp4";
+    const std::string disk = folder / "disk", film = disk + "/deep/b.mp4";
     std::filesystem::create_directories(disk + "/deep");
     std::filesystem::copy(folder / "a.mp4", disk + "/a.mp4");
     std::filesystem::copy(folder / "a.mp4", film);
     platform::SetOtherDisk(disk);
-    awayPlace = inside.c_str();
+    std::optional<StalledDisk> search(std::in_place, disk + "/deep");
     SourceAdder adder;
-    adder.waitingForDisk = [](bool) { awayPlace = nullptr; };
+    adder.waitingForDisk = [&, hasGone = false](bool isWaiting) mutable {
+        if (!isWaiting)
+            hasGone = true;
+        else if (hasGone)
+            awayPlace = nullptr;
+        else
+            awayPlace = disk.c_str(), search.reset();
+    };
     SourceAdder::Rows added;
     EXPECT_EQ(adder.AddFiles({TFSSpec(disk)}, added), noErr);
     EXPECT_EQ(added.size(), 2u);
 
-    // One that a disk at work can't tell of is named.
-    awayError = EIO;
+    // One that a disk at work can't tell of is named, and holds no others.
     awayPlace = film.c_str();
-    EXPECT_NE(adder.AddFiles({TFSSpec(disk)}, added), noErr);
-    EXPECT_EQ(added.size(), 3u);
-    ASSERT_EQ(adder.GetNotAdded().size(), 1u);
-    EXPECT_EQ(adder.GetNotAdded()[0].source.GetPOSIXPath(), film);
-    EXPECT_EQ(adder.GetNotAdded()[0].reason, SourceNotAdded::kCannotOpen);
+    for (const int error : {EHOSTDOWN, EIO}) {
+        awayError = error;
+        added.clear();
+        EXPECT_NE(adder.AddFiles({TFSSpec(disk)}, added), noErr);
+        EXPECT_EQ(added.size(), 1u);
+        ASSERT_EQ(adder.GetNotAdded().size(), 1u);
+        EXPECT_EQ(adder.GetNotAdded()[0].source.GetPOSIXPath(), film);
+        EXPECT_EQ(adder.GetNotAdded()[0].reason, SourceNotAdded::kCannotOpen);
+    }
     awayPlace = nullptr;
     awayError = EHOSTDOWN;
     platform::SetOtherDisk("");

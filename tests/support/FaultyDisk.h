@@ -39,6 +39,7 @@ inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length
 /// What lies there answers that its server can't be reached, or with another error.
 inline std::atomic<const char*> awayPlace = nullptr;
 inline std::atomic<int> awayError = EHOSTDOWN;
+inline std::atomic<bool> listsFoldersWhileAway = false;  // as disks do that only never tell their size
 inline bool IsAway(const char* path) {
     const char* const away = awayPlace;
     return away && std::string_view(path).starts_with(away);
@@ -131,6 +132,7 @@ extern "C" __attribute__((weak)) off_t lseek(int file, off_t offset, int whence)
 extern "C" __attribute__((weak)) DIR* opendir(const char* path) {
     static const auto open = decltype(&opendir)(dlsym(RTLD_NEXT, "opendir"));
     StalledDisk::List(path);
+    if (IsAway(path) && !listsFoldersWhileAway) return errno = awayError, nullptr;
     return open(path);
 }
 

@@ -122,13 +122,18 @@ bool IsNamedAsNoMovie(const TFSSpec& file) {
     return IsStillImageFileName(file) || IsAudioOnlyFileName(file) || IsNonMediaFileName(file);
 }
 
+/// The item itself may lead to another server, which never answers.
+void AwaitDiskOf(const TFSSpec& item) {
+    platform::AwaitServer(platform::FindOtherDisk(item.GetPOSIXPath()));
+}
+
 /// What the disk says of the item, an errno. A server that is away for a while mustn't cost a folder its
 /// films.
 template <class Ask>
 int AskPatiently(const TFSSpec& item, const Ask& ask) {
     const int error = ask();
     if (!platform::MayServerBeAway(error)) return error;
-    platform::AwaitServer(item.GetPOSIXPath());
+    AwaitDiskOf(item);
     return ask();
 }
 
@@ -211,7 +216,7 @@ private:
         if (ask()) return true;
         if (IsMovieFileName(file) || IsNamedAsNoMovie(file) || !platform::HasDiskFailed(file.GetPOSIXPath()))
             return false;
-        platform::AwaitServer(file.GetPOSIXPath());
+        AwaitDiskOf(file);
         return ask();
     }
 
