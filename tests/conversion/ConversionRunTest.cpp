@@ -537,10 +537,10 @@ TEST_F(ConversionRunTest, AServerThatSaysThatItIsAwayIsWaitedForLikeASilentOne) 
 }
 
 TEST_F(ConversionRunTest, AFolderLosesNoFilmsWhileItsServerIsAway) {
-    const std::string disk = folder / "disk", film = disk + "/deep/b.mp4";
+    const std::string disk = folder / "disk", elsewhere = disk + "/deep/b";
     std::filesystem::create_directories(disk + "/deep");
-    std::filesystem::copy(folder / "a.mp4", disk + "/a.mp4");
-    std::filesystem::copy(folder / "a.mp4", film);
+    for (const char* name : {"/a.mp4", "/deep/b1.mp4", "/deep/b2.mp4", "/deep/c.mp4"})
+        std::filesystem::copy(folder / "a.mp4", disk + name);
     platform::SetOtherDisk(disk);
     std::optional<StalledDisk> search(std::in_place, disk + "/deep");
     SourceAdder adder;
@@ -554,17 +554,18 @@ TEST_F(ConversionRunTest, AFolderLosesNoFilmsWhileItsServerIsAway) {
     };
     SourceAdder::Rows added;
     EXPECT_EQ(adder.AddFiles({TFSSpec(disk)}, added), noErr);
-    EXPECT_EQ(added.size(), 2u);
+    EXPECT_EQ(added.size(), 4u);
 
-    // One that a disk at work can't tell of is named, and holds no others.
-    awayPlace = film.c_str();
+    // Those that a disk at work can't tell of are named, and hold no others.
+    awayPlace = elsewhere.c_str();
+    adder.diskPatience = 1;
     for (const int error : {EHOSTDOWN, EIO}) {
         awayError = error;
         added.clear();
         EXPECT_NE(adder.AddFiles({TFSSpec(disk)}, added), noErr);
-        EXPECT_EQ(added.size(), 1u);
-        ASSERT_EQ(adder.GetNotAdded().size(), 1u);
-        EXPECT_EQ(adder.GetNotAdded()[0].source.GetPOSIXPath(), film);
+        EXPECT_EQ(added.size(), 2u);
+        ASSERT_EQ(adder.GetNotAdded().size(), 2u);
+        EXPECT_EQ(adder.GetNotAdded()[0].source.GetPOSIXPath(), elsewhere + "1.mp4");
         EXPECT_EQ(adder.GetNotAdded()[0].reason, SourceNotAdded::kCannotOpen);
     }
     awayPlace = nullptr;

@@ -253,6 +253,12 @@ std::set<std::string> SourceAdder::FindSilentDisks(const std::vector<TFSSpec>& l
     return silent;
 }
 
+/// A source that leads to another server, which is down, mustn't cost its folder the films behind it.
+bool SourceAdder::IsDiskSilent(const TFSSpec& source) {
+    const std::string disk = platform::FindOtherDisk(source.GetPOSIXPath());
+    return !disk.empty() && FindSilentDisks({LocateUnseen(disk)}).contains(disk);
+}
+
 std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) {
     unreachable_.clear();
     *isCancelled_ = false;
@@ -321,7 +327,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         }
         const platform::FileMemory::Scope scope(memory_);
         try {
-            if (hasMetSilence_ && !FindSilentDisks({entry.source}).empty()) ThrowLException(kErrNoSuchVolume);
+            if (hasMetSilence_ && IsDiskSilent(entry.source)) ThrowLException(kErrNoSuchVolume);
             AddSource(entry, rows, insertAt, pending);
         } catch (const LException& exception) {
             const OSStatus status = exception.GetCode();

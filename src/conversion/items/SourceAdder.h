@@ -59,6 +59,7 @@ private:
     void WatchDisk(platform::FileCalls& calls, double patience);
     /// Of the locations, and inside them.
     std::set<std::string> FindSilentDisks(const std::vector<TFSSpec>& locations);
+    bool IsDiskSilent(const TFSSpec& source);
     OSStatus AnalyzeOnItsThread(std::unique_ptr<KavelAsset>& item, const TFSSpec& source,
                                 int32_t titleOrProgram, const CFileRangeList& ranges, bool fromCamera);
     bool LeaveOutHeldDisk(const std::vector<TFSSpec>& locations);
