@@ -300,6 +300,13 @@ TEST(KeptFiles, AreKnownByNumberAndByPath) {
     // Memory cards give a file another number after a while.
     std::filesystem::rename(folder / "copy", folder / "film");
     EXPECT_TRUE(kept.Contains(TFSSpec(folder / "film")));
+    // A slow disk doesn't tell the main thread of a new result.
+    platform::SetOtherDisk(folder / "other");
+    std::optional<StalledDisk> disk(std::in_place, folder / "other", false);
+    kept.Add(TFSSpec(folder / "other"));
+    disk.reset();
+    platform::SetOtherDisk("");
+    EXPECT_TRUE(kept.Contains(TFSSpec(folder / "other")));
 }
 
 // Red, then the given color around second 2, then blue.

@@ -101,10 +101,9 @@ OutputPreferences OutputPreferences::Load() {
 }
 
 void KeptFiles::Add(const TFSSpec& file) {
+    paths_.insert(MakePathKey(file));  // a slow disk tells the main thread nothing else
     platform::FileInfo info;
-    if (platform::GetFileInfo(file.GetPOSIXPath(), info) != 0) return;
-    numbers_.insert({info.device, info.number});
-    paths_.insert(MakePathKey(file));
+    if (platform::GetFileInfo(file.GetPOSIXPath(), info) == 0) numbers_.insert({info.device, info.number});
 }
 
 bool KeptFiles::Contains(const TFSSpec& file) const {
