@@ -118,9 +118,13 @@ TEST_F(MainWindow, ADoubleClickRemovesOneRow) {
     EXPECT_THAT(GetRowNames(), ElementsAre("b", "c"));
     Add({"d.mp4", "e.mp4", "f.mp4"});
     user::Do({user::Press(*Row(1)["KiLL"].Get()), user::Release(), user::PressAgain(), user::Release(),
-              user::PressAgain(), user::Release(), user::PressAgain(0.5), user::Release(), user::PressAgain(),
-              user::Release()});
+              user::PressAgain(), user::Release(), user::PressAgain(0.5), user::Release(),
+              user::PressAgain(0.3), user::Release()});
     EXPECT_THAT(GetRowNames(), ElementsAre("f")) << "only the second of many clicks is lost";
+    Add({"g.mp4", "h.mp4"});
+    user::Do({user::Press(*Row(1)["KiLL"].Get()), user::Release(), user::PressAgain(0.1), user::Release(),
+              user::PressAgain(0.5), user::Release(), user::PressAgain(0.1), user::Release()});
+    EXPECT_THAT(GetRowNames(), ElementsAre("h")) << "two double clicks remove two rows";
 
     // Films may come in while the person is busy above the list.
     Row(1).Click("INFo");

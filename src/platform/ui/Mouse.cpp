@@ -95,7 +95,7 @@ private:
     bool qtHasClick_ = false, hasMoved_ = false;
     int clickCount_ = 0;
     bool wasClickLost_ = false;  // the second press of a double click, since the mouse rests there
-    quint64 lastClickTime_ = 0;
+    quint64 lastClickTime_ = 0, lastPause_ = 0;
     QPointF lastClickPlace_;
     std::vector<NestedLoop*> waiting_;
     std::vector<QPointer<QWidget>> uncovered_;
@@ -257,7 +257,10 @@ bool MouseRouter::Follows(const QMouseEvent& press, int doubleClickTimes) const 
 
 int MouseRouter::CountClick(const QMouseEvent& native) {
     const bool goesOn = Follows(native, 1);
-    wasClickLost_ &= Follows(native, 2);
+    // Two quick presses behind a longer pause are a new double click.
+    const quint64 pause = native.timestamp() - lastClickTime_;
+    wasClickLost_ &= Follows(native, 2) && 2 * pause >= lastPause_;
+    lastPause_ = pause;
     lastClickTime_ = native.timestamp();
     lastClickPlace_ = native.globalPosition();
     return clickCount_ = goesOn ? clickCount_ + 1 : 1;

@@ -102,7 +102,8 @@ private:
         if (event->key() == Qt::Key_Escape) LeaveMenuBar();
     }
     void mousePressEvent(QMouseEvent* event) override {
-        if (IsDoubleClick(*event)) return;  // nobody has chosen the item that has come under the mouse
+        // Nobody has chosen the item that has come under the mouse.
+        if (rect().contains(event->position().toPoint()) && IsDoubleClick(*event)) return;
         QMenu::mousePressEvent(event);
         LeaveMenuBar();
     }
