@@ -575,9 +575,20 @@ TEST_F(ConversionRunTest, AFolderLosesNoFilmsWhileItsServerIsAway) {
         EXPECT_EQ(adder.GetNotAdded()[0].source.GetPOSIXPath(), elsewhere + "1.mp4");
         EXPECT_EQ(adder.GetNotAdded()[0].reason, SourceNotAdded::kCannotOpen);
     }
-    awayPlace = nullptr;
     awayError = EHOSTDOWN;
     platform::SetOtherDisk("");
+
+    // Nor does a link to a server that is down.
+    std::filesystem::remove_all(disk + "/deep");
+    std::filesystem::create_directory_symlink("/dev/shm", disk + "/server");
+    awayPlace = "/dev/shm";
+    adder.waitingForDisk = [](bool) {
+        ADD_FAILURE() << "the search waits for the link's server";
+        awayPlace = nullptr;
+    };
+    EXPECT_EQ(adder.AddFiles({TFSSpec(disk)}, added), noErr);
+    EXPECT_EQ(added.size(), 3u);
+    awayPlace = nullptr;
 }
 
 TEST_F(ConversionRunTest, AFilmGetsAsMuchTimeForItsDiskAsItsWorkWouldTakeAgain) {

@@ -181,7 +181,7 @@ public:
                 info.kind != platform::FileInfo::kFile && item.GetDiscImage().IsValid();
             if (info.kind == platform::FileInfo::kFolder || isLinkedImage)
                 Add(item, files, depth + 1);
-            else if (IsWanted(item))
+            else if (IsWanted(item, folder))
                 Take(item, files);
             if (IsOver()) return;
         }
@@ -206,17 +206,19 @@ private:
         for (const TFSSpec& clip : clips) Take(clip, files);
     }
 
-    /// Where the name doesn't tell, the bytes do, and those of a server that is away can't be read.
-    static bool IsWanted(const TFSSpec& file) {
+    /// Where the name doesn't tell, the bytes do, and those of a server that is away can't be read. A link
+    /// may lead to one that never answers, so only the folder's own is awaited.
+    static bool IsWanted(const TFSSpec& file, const TFSSpec& folder) {
         const auto ask = [&] {
             return IsLostMovie(file) ||
                    (!file.IsFolder() && !IsClipPreview(file) && !IsDiscTablesName(file.GetName()) &&
                     AcceptsSourceFile(file) && !IsSpareRecording(file));
         };
         if (ask()) return true;
-        if (IsMovieFileName(file) || IsNamedAsNoMovie(file) || !platform::HasDiskFailed(file.GetPOSIXPath()))
+        if (IsMovieFileName(file) || IsNamedAsNoMovie(file) ||
+            !platform::HasDiskFailed(folder.GetPOSIXPath()))
             return false;
-        AwaitDiskOf(file);
+        AwaitDiskOf(folder);
         return ask();
     }
 
