@@ -192,6 +192,7 @@ TEST(Desktop, ChoosesFilesAndChecksThemAfterwards) {
         desktop.Keys("Return");
         ASSERT_TRUE(Eventually(
             [&] { return desktop.Run("xdotool getactivewindow getwindowname || true") == "Showcase\n"; }));
+        ASSERT_TRUE(show.IsFocused("text", "Title:")) << "keys would be lost";
     }
     EXPECT_TRUE(show.Says("chose " + desktop / "real.png"));
     EXPECT_THAT(show.program.GetOutput(), Not(HasSubstr("fake")));
