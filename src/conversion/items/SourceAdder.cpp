@@ -253,10 +253,14 @@ std::set<std::string> SourceAdder::FindSilentDisks(const std::vector<TFSSpec>& l
     return silent;
 }
 
-/// A source that leads to another server, which is down, mustn't cost its folder the films behind it.
+/// Asks the source's folder: a source that leads to another server, which is down, mustn't cost it the films
+/// behind. The disk's root may answer all the same, as the desktop mounts all servers below one.
 bool SourceAdder::IsDiskSilent(const TFSSpec& source) {
-    const std::string disk = platform::FindOtherDisk(source.GetPOSIXPath());
-    return !disk.empty() && FindSilentDisks({LocateUnseen(disk)}).contains(disk);
+    const std::string path = source.GetPOSIXPath(), disk = platform::FindOtherDisk(path);
+    if (disk.empty()) return false;
+    const std::string folder = path.substr(0, path.rfind('/'));
+    const bool isLink = platform::FindOtherDisk(folder) != disk;
+    return FindSilentDisks({LocateUnseen(isLink ? disk : folder)}).contains(disk);
 }
 
 std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) {
