@@ -376,14 +376,17 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     RunCommand("cat " + Quoted(MakeClip(folder / "a.ts", seldom + "0", 9)) + " " +
                Quoted(MakeClip(folder / "b.ts", seldom + "3600", 9)) + " > " + Quoted(folder / "film"));
     EXPECT_NEAR(MeasureSeconds(folder / "film"), 18, 0.5);
-    // Adverts were cut out, and the clock goes on.
-    std::vector<uint8_t> show = ReadWholeFile(
-        MakeClip(folder / "show.ts",
-                 "-c:v mpeg2video -threads 8 -b:v 2M -minrate 2M -maxrate 2M -bufsize 500k -c:a mp2", 90));
-    const auto third = ptrdiff_t(show.size() / 188 / 3 * 188);
-    show.erase(show.begin() + third, show.begin() + third / 2 * 3 / 188 * 188);
-    WriteWholeFile(folder / "film", show);
-    EXPECT_NEAR(MeasureSeconds(folder / "film"), 75, 0.5);
+    // Adverts were cut out, and the clock goes on. Large key pictures leave long ways without a timestamp.
+    for (const char* const coding :
+         {"-b:v 2M -minrate 2M -maxrate 2M -bufsize 500k", "-vf noise=alls=100,loop=-1:1 -q:v 2 -g 25"}) {
+        std::vector<uint8_t> show = ReadWholeFile(
+            MakeClip(folder / "show.ts", "-c:v mpeg2video -threads 8 -c:a mp2 -t 90 " + std::string(coding),
+                     90, "960x544"));
+        const auto third = ptrdiff_t(show.size() / 188 / 3 * 188);
+        show.erase(show.begin() + third, show.begin() + third / 2 * 3 / 188 * 188);
+        WriteWholeFile(folder / "film", show);
+        EXPECT_NEAR(MeasureSeconds(folder / "film"), 75, 0.5) << coding;
+    }
     // A film may have as much data for each second, and isn't read whole for that.
     const std::string heavy = MakeClip(folder / "heavy.ts", "-c:v libx264 -c:a mp2 -muxrate 120M", 6);
     const auto file = std::make_shared<CountingFile>(TFSSpec(heavy));

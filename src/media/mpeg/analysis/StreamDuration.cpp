@@ -199,12 +199,15 @@ private:
         --looks_;
         const std::optional<Point> middle =
             FindTimestamp(from.position + bytes / 2, std::min(bytes / 2, 4 * kMegabyte));
+        // Large pictures leave no room for one; where more data has none, the picture stands still.
+        if (!middle && !startsAgain_ && expected < 2 * kTicksPerSecond) return AddUpTimestamps(from, to);
         if (!middle || middle->position <= from.position || middle->position >= to.position)
             return step >= 0 && step < 30 * kTicksPerSecond ? step : guess;
         const int64_t half = GetTimestampStep(from.timestamp, middle->timestamp);
         const bool isFalse = !startsAgain_ && (half < 0 || half > step);
         // A jump lies in one place; pictures that take next to no data go on for a while.
-        const bool isSlow = startsAgain_ && step > expected && std::min(half, step - half) > step / 10;
+        const bool isSlow =
+            step > expected && std::min(half, step - half) > std::max(step / 10, startsAgain_ ? 0 : expected);
         if (isFalse || isSlow) return step;
         return MeasureBetween(from, *middle) + MeasureBetween(*middle, to);
     }
