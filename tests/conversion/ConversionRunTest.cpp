@@ -548,20 +548,25 @@ TEST_F(ConversionRunTest, AFolderLosesNoFilmsWhileItsServerIsAway) {
     std::filesystem::create_directories(disk + "/deep");
     for (const char* name : {"/a.mp4", "/deep/b1.mp4", "/deep/b2.mp4", "/deep/c.mp4"})
         std::filesystem::copy(folder / "a.mp4", disk + name);
-    platform::SetOtherDisk(disk);
-    std::optional<StalledDisk> search(std::in_place, disk + "/deep");
     SourceAdder adder;
-    adder.waitingForDisk = [&, hasGone = false](bool isWaiting) mutable {
-        if (!isWaiting)
-            hasGone = true;
-        else if (hasGone)
-            awayPlace = nullptr;
-        else
-            awayPlace = disk.c_str(), search.reset();
-    };
     SourceAdder::Rows added;
-    EXPECT_EQ(adder.AddFiles({TFSSpec(disk)}, added), noErr);
-    EXPECT_EQ(added.size(), 4u);
+    // The server has a disk of its own, or is a folder of one that always answers.
+    for (const std::string& root : {folder.GetPath().string(), disk}) {
+        platform::SetOtherDisk(root);
+        std::optional<StalledDisk> search(std::in_place, disk + "/deep");
+        adder.waitingForDisk = [&, hasGone = false](bool isWaiting) mutable {
+            if (!isWaiting)
+                hasGone = true;
+            else if (hasGone)
+                awayPlace = nullptr;
+            else
+                awayPlace = disk.c_str(), search.reset();
+        };
+        added.clear();
+        EXPECT_EQ(adder.AddFiles({TFSSpec(disk)}, added), noErr);
+        EXPECT_EQ(added.size(), 4u);
+    }
+    adder.waitingForDisk = [](bool) {};
 
     // Those that a disk at work can't tell of are named, and hold no others.
     awayPlace = elsewhere.c_str();

@@ -122,9 +122,12 @@ bool IsNamedAsNoMovie(const TFSSpec& file) {
     return IsStillImageFileName(file) || IsAudioOnlyFileName(file) || IsNonMediaFileName(file);
 }
 
-/// The item itself may lead to another server, which never answers.
+/// The item itself may lead to another server, which never answers. And the disk may be one that the desktop
+/// has for all servers, whose root always answers, so the folder is asked as well.
 void AwaitDiskOf(const TFSSpec& item) {
-    platform::AwaitServer(platform::FindOtherDisk(item.GetPOSIXPath()));
+    const std::string path = item.GetPOSIXPath();
+    platform::AwaitServer(platform::FindOtherDisk(path));
+    platform::AwaitServer(path.substr(0, path.rfind('/')));
 }
 
 /// What the disk says of the item, an errno. A server that is away for a while mustn't cost a folder its

@@ -1,5 +1,6 @@
 #include "platform/base/FileCalls.h"
 
+#include "platform/base/FileMemory.h"
 #include "platform/base/Files.h"
 #include "platform/base/ReadCancellation.h"
 #include "platform/base/Volumes.h"
@@ -259,6 +260,7 @@ bool HasDiskFailed(const std::string& path) {
 void AwaitServer(const std::string& path) {
     constexpr auto kInterval = std::chrono::milliseconds(500);
     const FileCall wait(path);
+    const FileMemory::Scope anew(nullptr);
     FileInfo info;
     while (!ReadCancellation::IsCancelled() && (IsServerAway(GetFileInfo(path, info)) || HasDiskFailed(path)))
         std::this_thread::sleep_for(kInterval);
