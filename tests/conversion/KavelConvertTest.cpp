@@ -686,11 +686,15 @@ TEST(KavelConvert, ReplacesAResultThatIsNamedAfterAFolderOnlyByTheSameFilm) {
 TEST(KavelConvert, ReplacesTheResultsOfFilmsThatShareAName) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
-        mkdir 100MEDIA 101MEDIA out; ff $V -t 0.2 100MEDIA/a.mov; ff $V -t 0.4 101MEDIA/a.mov
+        mkdir 1 2 3 out; for i in 1 2 3; do ff $V -t 0.$i $i/a.mov; done
+        touch -d 2015-01-01 ?/a.mov  # as cameras without a clock do
         echo mine >'out/a[1].mp4'
-        for night in 1 2 3; do kavel-convert --replace --to out 10?MEDIA/a.mov; done | sed 's|.*/||' | xargs
-        cat 'out/a[1].mp4')");
-    EXPECT_EQ(outcome.output, "a.mp4 a[2].mp4 a.mp4 a[2].mp4 a.mp4 a[2].mp4\nmine\n") << outcome.errors;
+        night() { kavel-convert --replace --to out "$@" | sed 's|.*/||' | xargs; }
+        night {1,2,3}/a.mov; night {1,2,3}/a.mov; night {2,3}/a.mov
+        ff $V -t 0.5 1/a.mov; night 1/a.mov; rm 'out/a[2].mp4'; night 3/a.mov; cat 'out/a[1].mp4')");
+    EXPECT_EQ(outcome.output,
+              "a.mp4 a[2].mp4 a[3].mp4\na.mp4 a[2].mp4 a[3].mp4\na[2].mp4 a[3].mp4\na.mp4\na[3].mp4\nmine\n")
+        << outcome.errors;
 }
 
 TEST(KavelConvert, StaysBesideAFileThatCannotBeReplaced) {

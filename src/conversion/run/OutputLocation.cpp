@@ -60,28 +60,57 @@ bool IsLocked(const TFSSpec& file) {
     return (permissions & (perms::owner_write | perms::group_write | perms::others_write)) == perms::none;
 }
 
-/// False for what a volume that ignores case finds under a name that it doesn't have.
-bool HasExactlyThatName(const TFSSpec& file) {
-    std::vector<std::string> names;
-    return platform::ListFolder(file.GetParentFSRef().GetPOSIXPath(), names) == 0 &&
-           std::ranges::binary_search(names, file.GetNameBytes());
-}
-
 constexpr std::string_view kSourceTag = "Kvls";  // ours, in the results' metadata
 
 /// Of each part the size, its file's time in milliseconds, and which title or program of it is converted.
 TCFString DescribeFilm(const std::vector<const KavelAsset*>& parts) {
     TCFString text;
     for (const KavelAsset* part : parts) {
-        const double time = part->GetSourceSpec().GetModificationDate();
-        text += TCFString::Format("%lld %lld %d;", part->GetMPSFileInfo().byteSize, std::llround(time * 1000),
-                                  part->GetProgramNumber());
+        const TFSSpec& file = part->GetSourceSpec();
+        const int64_t allFiles = part->GetMPSFileInfo().byteSize;  // of a title or recording
+        text += TCFString::Format("%lld %lld %d;", allFiles > 0 ? allFiles : file.GetForkSize(),
+                                  std::llround(file.GetModificationDate() * 1000), part->GetProgramNumber());
     }
     return text;
 }
 
 bool IsResultOf(const TFSSpec& file, const TCFString& film) {
     return MP4MetadataAtom(ReadTagsOfFile(file).meta).GetStringTag(kSourceTag) == film;
+}
+
+/// Whether it is the wanted name, or that with a number: "film[2].mp4" for "film.mp4".
+bool IsNamedAfter(std::string_view name, std::string_view wanted) {
+    const size_t stem = wanted.rfind('.');
+    if (name == wanted) return true;
+    if (name.size() < wanted.size() + 3 || !name.starts_with(wanted.substr(0, stem)) ||
+        !name.ends_with(wanted.substr(stem)))
+        return false;
+    const std::string_view counter = name.substr(stem, name.size() - wanted.size());
+    return counter.front() == '[' && counter.find_first_not_of("0123456789", 1) == counter.size() - 1 &&
+           counter.back() == ']';
+}
+
+/// None: an invalid location.
+TFSSpec FindEarlierResult(const WantedOutput& wanted, const KeptFiles& kept) {
+    const TFSSpec folder = wanted.location.GetParentFSRef();
+    const std::string wantedName = wanted.location.GetNameBytes();
+    std::vector<std::string> names;
+    platform::ListFolder(folder.GetPOSIXPath(), names);
+    const auto mayReplace = [&](const TFSSpec& file) {
+        platform::FileInfo there;
+        return platform::GetFileInfo(file.GetPOSIXPath(), there, false) == 0 &&
+               there.kind == platform::FileInfo::kFile && !IsLocked(file) && !kept.Contains(file);
+    };
+    // Volumes that ignore case find it under names that it doesn't have.
+    const bool mayTakeName = std::ranges::binary_search(names, wantedName) && mayReplace(wanted.location);
+    if (wanted.hasGivenName && mayTakeName) return wanted.location;
+    // It has a number when another film of its name was there first, which may be gone by now.
+    for (const std::string& name : names) {
+        if (!IsNamedAfter(name, wantedName)) continue;
+        const TFSSpec file = folder.Child(std::string_view(name));
+        if (mayReplace(file) && IsResultOf(file, wanted.film)) return file;
+    }
+    return wanted.isNamedByPerson && mayTakeName ? wanted.location : TFSSpec();
 }
 
 /// The folders in capitals: their case may not matter either.
@@ -141,7 +170,8 @@ WantedOutput NameOutput(const std::vector<const KavelAsset*>& parts, const Outpu
     TFSSpec parent;
     TCFString name = sourceName.WithoutExtension();
     bool isNamedByPerson = true;
-    if (own.IsValid() && !item.HasOutputFolder() && own.TryGetParentFSRef(parent)) {
+    const bool hasGivenName = own.IsValid() && !item.HasOutputFolder() && own.TryGetParentFSRef(parent);
+    if (hasGivenName) {
         name = own.GetName().WithoutExtension();
     } else {
         bool typedByUser;
@@ -154,24 +184,17 @@ WantedOutput NameOutput(const std::vector<const KavelAsset*>& parts, const Outpu
 
     const std::string folderPath = folder.GetPOSIXPath();
     const size_t room = platform::GetMaxNameLength(folderPath) - extension.GetUTF8CString().size();
-    return {folder.Child(name.ToFileName(room, folderPath.c_str()) + extension), item.ShouldReplaceOutput(),
-            isNamedByPerson, DescribeFilm(parts), missedFolder};
+    return {folder.Child(name.ToFileName(room, folderPath.c_str()) + extension),
+            item.ShouldReplaceOutput(),
+            hasGivenName,
+            isNamedByPerson,
+            DescribeFilm(parts),
+            missedFolder};
 }
 
 ChosenOutput ChooseOutput(const WantedOutput& wanted, const KeptFiles& kept) {
-    const auto mayReplace = [&](const TFSSpec& file) {
-        platform::FileInfo there;
-        return platform::GetFileInfo(file.GetPOSIXPath(), there, false) == 0 &&
-               there.kind == platform::FileInfo::kFile && !IsLocked(file) && !kept.Contains(file) &&
-               HasExactlyThatName(file) &&
-               ((wanted.isNamedByPerson && file == wanted.location) || IsResultOf(file, wanted.film));
-    };
-    // Beside another film of that name it has got a number.
-    TFSSpec earlier = wanted.location;
-    for (int counter = 1; wanted.replaces && earlier.Exists(); ++counter) {
-        if (mayReplace(earlier)) return {earlier, true, wanted.missedFolder};
-        earlier = wanted.location.WithCounter(counter);
-    }
+    const TFSSpec earlier = wanted.replaces ? FindEarlierResult(wanted, kept) : TFSSpec();
+    if (earlier.IsValid()) return {earlier, true, wanted.missedFolder};
     return {wanted.location.MakeUniqueName(), false, wanted.missedFolder};
 }
 

@@ -37,6 +37,7 @@ ChosenFolder ChooseOutputFolder(const KavelAsset& item, const OutputPreferences&
 struct WantedOutput {
     TFSSpec location;
     bool replaces = false;        // an earlier result
+    bool hasGivenName = false;    // whoever gave it looks for exactly that file
     bool isNamedByPerson = true;  // or after the source's file
     TCFString film = {};          // as the results' metadata have it
     TFSSpec missedFolder = {};
@@ -50,10 +51,10 @@ struct ChosenOutput {
 };
 
 /// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
-/// regular file that is neither locked nor kept. One that isn't called as the source's file or as the person
-/// typed it, or that has a number, must be an earlier result of the same film: folders, cameras and
-/// broadcasters give many films one name. Those are read, so with `replaces` it is for a thread that may
-/// wait: the main thread would take a sleeping disk's silence for another film.
+/// regular file that is neither locked nor kept: an earlier result of the same film, else what is called as
+/// the source's file or as the person typed it. Folders, cameras and broadcasters give many films one name,
+/// so the results are read, and with `replaces` it is for a thread that may wait: the main thread would take
+/// a sleeping disk's silence for another film.
 ChosenOutput ChooseOutput(const WantedOutput& wanted, const KeptFiles& kept);
 
 /// The first part's metadata for the result, with what tells ChooseOutput later of which film that is.
