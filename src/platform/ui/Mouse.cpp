@@ -132,7 +132,8 @@ bool MouseRouter::Route(Window& window, QWindow& source, QEvent& event) {
             note(static_cast<QWheelEvent&>(event));
             return Wheel(window, static_cast<QWheelEvent&>(event));
         case QEvent::Hide:
-            if (windowUnderMouse == &window && source.isTopLevel()) EndClick(true);
+            if (!source.isTopLevel()) return false;  // a video's: the mouse stays over the window
+            if (windowUnderMouse == &window) EndClick(true);
             [[fallthrough]];
         case QEvent::Leave:
             if (windowUnderMouse == &window && !isDown) Note(nullptr, mouse);

@@ -1,3 +1,4 @@
+#include "platform/gl/VideoView.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/attachments/TextFilters.h"
@@ -69,6 +70,11 @@ TEST_F(Attachments, TrackingFollowsTheMouseAndTheView) {
             view = Add(View::Create({0, 0, 100, 100}), group.Get());
     Attach<HIMouseTrackingAttachment>(view, &target);
     user::Do({user::Move(content, Point{6, 6}), user::Move(content, Point{50, 50})});
+    VideoView film(content, VideoView::Mode::kGL, [] {});
+    for (const Rect& bounds : {Rect{200, 0, 50, 50}, Rect()}) {
+        film.SetBounds(bounds);
+        Settle();
+    }
     group.MoveBy(100, 0);
     group.MoveBy(-100, 0);
     group.Hide();
