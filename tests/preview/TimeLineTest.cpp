@@ -85,6 +85,7 @@ TEST_F(TimeLineTest, ANewCutGrowsWithTheStepsOfThePlayhead) {
     Open({{103, 200}});
     timeLine->MovePlayhead(100 * kFrame);
     timeLine->AddCutRangeAtPlayhead();
+    timeLine->AddCutRangeAtPlayhead();  // by a double click
     for (int64_t step = 101; step < 110; ++step) timeLine->MovePlayhead(step * kFrame);
     EXPECT_EQ(GetCuts(), (Ranges{{100, 103}, {103, 200}}));
     EXPECT_EQ(frame, 103);

@@ -177,6 +177,9 @@ bool GorimEditorTimeLineDisplay::SeemsAtStart() const {
 
 void GorimEditorTimeLineDisplay::AddCutRangeAtPlayhead() {
     if (SeemsAtStart() && !isDragging_) SeekTo(0);
+    // The second press of a double click would put another cut in the way of the new one.
+    const std::optional<GorimMarker> selected = GetSelectedRange();
+    if (selected && selected->start == selected->end && FindEdgeAtPlayhead(*selected)) return;
     // One may begin just before another, but not inside.
     const int64_t position = ranges_.FindContaining(position_) < 0 ? position_ : position_ - 1;
     if (isDragging_ || position < 0 || ranges_.FindContaining(position) >= 0) return platform::Beep();
