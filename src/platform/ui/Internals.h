@@ -48,6 +48,8 @@ void CancelClick();
 bool WasClickCancelled();
 /// Whether this press of the mouse makes a double click of the last one.
 bool IsDoubleClick(const QMouseEvent& press);
+/// Whether the mouse has stayed at the last click outside of menus. These ask at each move.
+bool StaysAtLastClick(const QMouseEvent& move);
 /// Until the next event Qt finds the control although views that the mouse passes lie over it.
 void UncoverControl(const View& control);
 /// The view of the window at a global point, else its root.

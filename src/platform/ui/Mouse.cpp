@@ -64,12 +64,13 @@ public:
     void Note(Window* window, Point global);
     /// Whether it comes where the last click was, and at most so many times later as a double click takes.
     bool Follows(const QMouseEvent& press, int doubleClickTimes) const;
+    bool IsAtLastClick(const QMouseEvent& event, int slack) const;
 
     Point mouse;
     const Window* windowUnderMouse = nullptr;  // only compared
     const View* clicked = nullptr;             // likewise
     std::vector<TrackingRegion*> regions;
-    bool isDown = false, wasCancelled = false;
+    bool isDown = false, wasCancelled = false, hasLeftClick = false;
 
     /// Qt knows no views that let the mouse through: those in front of the control become transparent for
     /// now.
@@ -252,8 +253,11 @@ bool MouseRouter::Follows(const QMouseEvent& press, int doubleClickTimes) const 
     const QStyleHints* hints = QGuiApplication::styleHints();
     const quint64 longest = quint64(doubleClickTimes * hints->mouseDoubleClickInterval());
     return press.button() == button_ && press.timestamp() - lastClickTime_ < longest &&
-           Distance(FromQt(press.globalPosition()), FromQt(lastClickPlace_)) <=
-               hints->mouseDoubleClickDistance();
+           IsAtLastClick(press, hints->mouseDoubleClickDistance());
+}
+
+bool MouseRouter::IsAtLastClick(const QMouseEvent& event, int slack) const {
+    return Distance(FromQt(event.globalPosition()), FromQt(lastClickPlace_)) <= slack;
 }
 
 int MouseRouter::CountClick(const QMouseEvent& native) {
@@ -264,6 +268,7 @@ int MouseRouter::CountClick(const QMouseEvent& native) {
     lastPause_ = pause;
     lastClickTime_ = native.timestamp();
     lastClickPlace_ = native.globalPosition();
+    hasLeftClick = false;
     return clickCount_ = goesOn ? clickCount_ + 1 : 1;
 }
 
@@ -374,6 +379,12 @@ TrackedMouse TrackMouse(std::optional<double> timeoutSeconds) {
 
 bool IsDoubleClick(const QMouseEvent& press) {
     return MouseRouter::Get().Follows(press, 1);
+}
+
+bool StaysAtLastClick(const QMouseEvent& move) {
+    MouseRouter& router = MouseRouter::Get();
+    router.hasLeftClick |= !router.IsAtLastClick(move, QGuiApplication::styleHints()->startDragDistance());
+    return !router.hasLeftClick;
 }
 
 void EndDoubleClick(const Window* window) {

@@ -107,6 +107,11 @@ private:
         QMenu::mousePressEvent(event);
         LeaveMenuBar();
     }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        // Qt would take the end of the click that has opened the menu for a choice if the hand trembles.
+        if (StaysAtLastClick(*event) && event->buttons()) return;
+        QMenu::mouseMoveEvent(event);
+    }
 
     /// The style sheet's engine would begin all keys at one place and draw a blurred triangle, so
     /// `paintEvent` does both. The tab keeps the keys' column.

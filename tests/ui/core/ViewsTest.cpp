@@ -237,9 +237,14 @@ TEST_F(Views, APopupSetsItsValueAndTimersGoOnWhileItIsOpen) {
     user::Do({user::Press(*popup), user::Release(), user::Choose("One")});
     EXPECT_EQ(popup->GetValue(), 1);
     popup->SetValue(20);
-    user::Do(
-        {user::Press(*popup), user::Release(), user::PressAgain(), user::Release(), user::Key(kKeyEscape)});
-    EXPECT_EQ(popup->GetValue(), 20) << "a double click chooses nothing";
+    const auto tremble = [&] {
+        for (int move = 0; move < 10; ++move) user::Move(*popup, Point{100.0 + move % 2, 15})();
+    };
+    user::Do({user::Press(*popup), tremble, user::Release(), user::PressAgain(), tremble, user::Release(),
+              user::Key(kKeyEscape)});
+    EXPECT_EQ(popup->GetValue(), 20) << "a double click chooses nothing, however unsteady";
+    user::Do({user::Press(*popup), user::Move(*popup, Point{100, 75}), tremble, user::Release()});
+    EXPECT_NE(popup->GetValue(), 20) << "a drag chooses also where it has begun";
 }
 
 TEST_F(Views, AContextualMenuIsAskedAboutAndOpensByMouseAndKeyboard) {
