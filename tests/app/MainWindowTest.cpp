@@ -190,7 +190,11 @@ TEST_F(MainWindow, ARunMarksTheRowsThatAreDoneOrHaveFailed) {
     Add({"gone.mp4", "a.mp4"});
     AddEndlessFilm();
     std::filesystem::remove(home / "gone.mp4");
-    Main().Click("Star");
+    Present(*GetWindow().GetWindowRef());
+    const double height = GetWindow().GetStructureBounds().height, start = platform::GetCurrentEventTime();
+    user::Click(*Main()["Star"].Get());
+    ServeUntil([&] { return GetWindow().GetStructureBounds().height < height; });
+    EXPECT_GT(platform::GetCurrentEventTime() - start, 0.4) << "a second press would miss the window";
     ServeUntil([&] { return GetWindow().GetGroup(3)->IsConverting(); });
     GetWindow().SetHeight(700, false);
     ServeUntil([&] { return GetTable().GetCell(1) && GetTable().GetCell(3); });

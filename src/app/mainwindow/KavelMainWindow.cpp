@@ -172,7 +172,8 @@ void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
     if (heightLimit > 0) height = std::min(height, heightLimit);
     height = std::max(height, minimumSize_.height);
     const double growth = height - content.height;
-    if (!(flags & (growth > 0 ? kMayGrow : kMayShrink))) return;
+    // Also where the height is right already: a change may still be waiting or under way.
+    if (!(flags & (growth < 0 ? kMayShrink : kMayGrow))) return;
     HIRect bounds = GetStructureBounds();
     bounds.height += growth;
     if (growth > 0) {

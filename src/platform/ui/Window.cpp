@@ -10,6 +10,7 @@
 #include <QHelpEvent>
 #include <QMenuBar>
 #include <QScreen>
+#include <QStyleHints>
 #include <QTextLayout>
 #include <QToolTip>
 #include <QWindow>
@@ -507,8 +508,14 @@ void Window::PlaceAt(const Rect& bounds) {
 
 void Window::AnimateStructureBounds(const Rect& bounds) {
     if (!IsVisible()) return SetStructureBounds(bounds);
-    animation_ = std::make_unique<Timer>([this, from = structure_, bounds, start = GetCurrentEventTime()] {
+    double start = GetCurrentEventTime();
+    // Else the second press of a double click may fall on the program behind.
+    if (const Point mouse = GetGlobalMouse(); structure_.Contains(mouse) && !bounds.Contains(mouse))
+        start += QGuiApplication::styleHints()->mouseDoubleClickInterval() / 1000.0;
+    animation_ = std::make_unique<Timer>([this, from = structure_, bounds, start] {
         const double time = std::min(1.0, (GetCurrentEventTime() - start) / kAnimationSeconds);
+        if (IsZoomed()) return animation_->Stop();  // who has done that meanwhile has decided
+        if (time < 0) return;
         Rect next = Interpolate(from, bounds, (1 - std::cos(time * std::numbers::pi)) / 2);
         if (from.GetOrigin() == bounds.GetOrigin()) next = Rect::At(structure_.GetOrigin(), next.GetSize());
         if (time == 1) animation_->Stop();

@@ -80,7 +80,8 @@ public:
     Rect GetStructureBounds() const;
     void SetContentBounds(const Rect& bounds);
     void SetStructureBounds(const Rect& bounds);
-    /// Returns at once; the window arrives 0.2 s later.
+    /// Returns at once; the window arrives 0.2 s later. It leaves the mouse behind only once a double click
+    /// would be over.
     void AnimateStructureBounds(const Rect& bounds);
     /// Of the content.
     Size GetMinimumSize() const { return minimumSize_; }
