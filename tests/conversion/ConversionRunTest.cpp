@@ -915,6 +915,12 @@ TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
     rows.clear();
     ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(folder / "DVD")}, rows), noErr);
     EXPECT_EQ(ChooseOutputFolder(*rows[0]->GetAsset(0), {kBesideSource, {}}).folder, TFSSpec(folder / "DVD"));
+
+    // A disc that is taken out meanwhile costs no other film.
+    adder.itemAdded = [&](const KavelAsset&) { std::filesystem::remove_all(folder / "DVD"); };
+    rows.clear();
+    EXPECT_NO_THROW(adder.AddFiles({TFSSpec(folder / "DVD"), TFSSpec(folder / "a.mp4")}, rows));
+    EXPECT_THAT(rows, testing::Not(testing::IsEmpty()));
 }
 
 TEST_F(ConversionRunTest, WhatAFileWasCutIntoIsOneRow) {

@@ -73,13 +73,19 @@ bool IsDiscTitle(const TFSSpec& source) {
     return name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO") || IsBluRayClip(source);
 }
 
+/// Also of a file that has gone meanwhile, with its disk.
+TFSSpec GetFolder(const TFSSpec& file) {
+    const std::string path = file.GetPOSIXPath();
+    return LocateUnseen(path.substr(0, path.rfind('/')));
+}
+
 /// What a person knows the title's neighbours by: the disc, or the folder that it was copied to. Invalid for
 /// what isn't a disc's title.
 TFSSpec GetDisc(const TFSSpec& source) {
     if (!IsDiscTitle(source)) return {};
     const TCFString name = source.GetName();
     const bool isOfSet = DVDTitleSetFromVOBName(name) > 0 || HDDVDTitleSetFromEVOName(name) > 0;
-    return isOfSet || IsBluRayClip(source) ? GetDiscFolder(source.GetParentFSRef()) : source;
+    return isOfSet || IsBluRayClip(source) ? GetDiscFolder(GetFolder(source)) : source;
 }
 
 /// True when the disc's tables call the title a film, or name more of it than is there.
@@ -168,7 +174,7 @@ bool HaveSameTracks(const KavelAsset& item, const KavelAsset& next) {
 bool IsOfDisc(const TFSSpec& source) {
     return IsDiscTitle(source) ||
            (source.GetName().EndsWithNoCase(".m2ts") &&
-            source.GetParentFSRef().GetName().Compare("STREAM", TCFString::kIgnoreCase) == 0);
+            GetFolder(source).GetName().Compare("STREAM", TCFString::kIgnoreCase) == 0);
 }
 
 }  // namespace
@@ -357,8 +363,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         if (IsCancelled()) break;
         const bool isOfDisc = IsOfDisc(source);  // each disc counts by itself
         const auto counts = [&](const TFSSpec& other) {
-            TFSSpec folder;
-            return !isOfDisc || (other.TryGetParentFSRef(folder) && folder == source.GetParentFSRef());
+            return !isOfDisc || GetFolder(other) == GetFolder(source);
         };
         const bool hasFilms = std::ranges::any_of(films_, counts);
         const bool hasFailures = std::ranges::any_of(failures, counts, &SourceNotAdded::source);
