@@ -315,6 +315,8 @@ constexpr TextID kProtected{4040, 91};
 constexpr TextID kDamaged{4040, 92};
 constexpr TextID kRefersElsewhere{4040, 93};
 constexpr TextID kHoldsNoFilms{4040, 94};
+constexpr TextID kFoldersNotWhollyReadable{4040, 95};
+constexpr TextID kFoldersNotWhollyReadableAdvice{4040, 96};
 constexpr TextID kNotReplaced{4040, 70};
 
 // The video service

@@ -594,6 +594,15 @@ TEST_F(ConversionRunTest, AFolderLosesNoFilmsWhileItsServerIsAway) {
     EXPECT_EQ(adder.AddFiles({TFSSpec(disk)}, added), noErr);
     EXPECT_EQ(added.size(), 3u);
     awayPlace = nullptr;
+
+    // The folder's own listing breaks off.
+    breaksListingsOff = true;
+    EXPECT_NE(adder.AddFiles({TFSSpec(disk)}, added), noErr);
+    breaksListingsOff = false;
+    EXPECT_EQ(added.size(), 4u);
+    ASSERT_EQ(ComposeMessages(adder.GetNotAdded()).size(), 1u);
+    EXPECT_THAT(ComposeMessages(adder.GetNotAdded())[0].message.GetUTF8CString(),
+                testing::HasSubstr("“disk” can’t be fully read"));
 }
 
 TEST_F(ConversionRunTest, AFilmGetsAsMuchTimeForItsDiskAsItsWorkWouldTakeAgain) {

@@ -1,5 +1,5 @@
 // Disks that stand still, have bad places, or whose server is away. A test program that includes this has its
-// own `pread`, `lseek`, `opendir`, `statx` and `statvfs`, which stand before the system's.
+// own `pread`, `lseek`, `opendir`, `readdir`, `statx` and `statvfs`, which stand before the system's.
 #pragma once
 
 #include "platform/base/Threads.h"
@@ -40,6 +40,7 @@ inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length
 inline std::atomic<const char*> awayPlace = nullptr;
 inline std::atomic<int> awayError = EHOSTDOWN;
 inline std::atomic<bool> listsFoldersWhileAway = false;  // as disks do that only never tell their size
+inline std::atomic<bool> breaksListingsOff = false;      // at the end, with an error
 inline bool IsAway(const char* path) {
     const char* const away = awayPlace;
     return away && std::string_view(path).starts_with(away);
@@ -134,6 +135,13 @@ extern "C" __attribute__((weak)) DIR* opendir(const char* path) {
     StalledDisk::List(path);
     if (IsAway(path) && !listsFoldersWhileAway) return errno = awayError, nullptr;
     return open(path);
+}
+
+extern "C" __attribute__((weak)) dirent* readdir(DIR* folder) {
+    static const auto read = decltype(&readdir)(dlsym(RTLD_NEXT, "readdir"));
+    dirent* const entry = read(folder);
+    if (!entry && breaksListingsOff) errno = EIO;
+    return entry;
 }
 
 extern "C" __attribute__((weak)) int statx(int folder, const char* path, int flags, unsigned mask,

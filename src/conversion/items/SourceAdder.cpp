@@ -444,8 +444,13 @@ std::vector<TFSSpec> SourceAdder::FindSources(const std::vector<TFSSpec>& locati
     if (found.unfinished.IsValid()) notAdded_.push_back({found.unfinished, SourceNotAdded::kTooMany});
     seen_ = std::move(found.seen);
     for (const TFSSpec& each : found.setAside) {
+        const auto isInside = [&, folder = each.GetPOSIXPath() + '/'](const TFSSpec& source) {
+            return source.GetPOSIXPath().starts_with(folder) && !std::ranges::count(locations, source);
+        };
         if (silentDisks_.contains(platform::FindOtherDisk(each.GetPOSIXPath())))
             NoteFailure(each, kErrNoSuchVolume, nullptr);
+        else if (std::ranges::any_of(seen_, isInside))
+            notAdded_.push_back({each, SourceNotAdded::kPartlyListed});
         else
             notAdded_.push_back({each, SourceNotAdded::kSetAside});
     }

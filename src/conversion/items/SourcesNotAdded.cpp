@@ -100,6 +100,8 @@ constexpr ReasonTexts kReasonTexts[] = {
      Say<texts::kIncompleteAdvice>},
     {kUnreadableTitles, true, texts::kUnreadableTitlesOne, texts::kUnreadableTitlesMany, CountTitles,
      Say<texts::kUnreadableTitlesAdvice>},
+    {kPartlyListed, true, texts::kFileNotWhollyReadable, texts::kFoldersNotWhollyReadable, nullptr,
+     Say<texts::kFoldersNotWhollyReadableAdvice>},
     {kTooMany, false, texts::kTooManyFilms, texts::kTooManyFilms, nullptr, Say<texts::kTooManyFilmsAdvice>},
     {kTooShort, false, texts::kTooShortOne, texts::kTooShortMany, nullptr, Say<texts::kTooShortAdvice>},
     {kShortTitles, false, texts::kShortTitlesOne, texts::kShortTitlesMany, nullptr,
@@ -139,6 +141,7 @@ TCFString TellOwnReason(const SourceNotAdded& entry) {
         case kIncomplete:
             return inBrackets(GetText(texts::kIncomplete));
         case kUnreadableTitles:
+        case kPartlyListed:
             return inBrackets(GetText(texts::kDamaged));
         case kForeignData:
             return inBrackets(GetText(texts::kRefersElsewhere));

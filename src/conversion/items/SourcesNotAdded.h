@@ -19,6 +19,7 @@ struct SourceNotAdded {
         kForeignData,         // its samples lie in a file that it may not open
         kUnreadableTitles,    // of a disc's file, `titles` many
         kSetAside,            // a folder without movies
+        kPartlyListed,        // a folder with movies, and maybe more
         kTooShort,            // found in a folder beside longer ones
         kShortTitles,         // of a disc, beside longer ones
         kTooMany,             // a folder of which only the first movies were taken

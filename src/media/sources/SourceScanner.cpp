@@ -160,7 +160,7 @@ public:
         std::vector<std::string> names;
         const auto list = [&] { return platform::ListFolder(folder.GetPOSIXPath(), names); };
         const bool isRead = AskPatiently(folder, list) == 0;
-        if (!isRead && depth > 0 && folder.GetNameBytes() != "lost+found") unreadable_.push_back(folder);
+        if (!isRead && folder.GetNameBytes() != "lost+found") unreadable_.push_back(folder);
         std::ranges::sort(names, IsBefore, PutFilmFirst);
         const size_t filesBefore = files.size();
         for (const std::string& name : names) {
@@ -191,7 +191,7 @@ public:
         AddLostClips(folder, files, filesBefore);
     }
 
-    const SourceList& GetUnreadable() const { return unreadable_; }  // inside those that were added
+    const SourceList& GetUnreadable() const { return unreadable_; }  // or not to their ends
 
 private:
     /// The person has to hear of clips that the folder's tables name and that weren't among its files. But
@@ -299,7 +299,7 @@ TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside, const std
         search.Add(source, result);
         if (search.HasTooMany()) unfinished = source;
         if (result.size() > before || search.IsOver()) continue;
-        setAside.push_back(source);
+        if (!std::ranges::count(search.GetUnreadable(), source)) setAside.push_back(source);
         result.push_back(source);
     }
     std::ranges::copy(search.GetUnreadable(), std::back_inserter(setAside));

@@ -14,7 +14,7 @@ using SourceList = std::vector<TFSSpec>;
 void ScanDiscStructures(SourceList& sources);  // a disc's folder or tables become its title files
 void ScanDVDProjects(SourceList& sources);     // a DVD-authoring project becomes its movies
 /// Folders become the media files found in them, at most 9,999, until cancelled. A folder without any is set
-/// aside; it also stays in the list. So are those inside that can't be read, and films behind links to what
+/// aside; it also stays in the list. So are those that can't be fully read, and films behind links to what
 /// is left out. Answers the folder in which more files were found; mostly none. Waits for servers that are
 /// away.
 TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
