@@ -900,6 +900,12 @@ TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
     ASSERT_EQ(rows.size(), 1u);
     EXPECT_EQ(rows[0]->GetCount(), 2);
 
+    // Also when it does so before the disc's tables are read.
+    adder.itemAdded = [&](const KavelAsset&) { awayPlace = bdmv.c_str(); };
+    EXPECT_NE(adder.AddFiles({TFSSpec(folder / "a.mp4"), TFSSpec(folder / "Disc")}, rows), noErr);
+    awayPlace = nullptr;
+    EXPECT_THAT(adder.TakeSilentSources(), testing::Contains(TFSSpec(bdmv + "STREAM/00002.m2ts")));
+
     // Whoever takes everything out of the disc's folder means the disc.
     std::vector<TFSSpec> inside = {TFSSpec(bdmv + "STREAM")};
     for (const char* tables : {"index.bdmv", "MovieObject.bdmv"}) {

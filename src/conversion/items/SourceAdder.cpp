@@ -547,8 +547,11 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
 /// A clip may begin several films.
 void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt) {
     const TFSSpec streams = firstClip.GetParentFSRef();
-    if (bluRay_.streams != streams)
-        bluRay_ = {streams, RunOnDisk([firstClip] { return ListBluRayFilms(firstClip); })};
+    if (bluRay_.streams != streams) {
+        auto discFilms = RunOnDisk([firstClip] { return ListBluRayFilms(firstClip); });
+        if (discFilms.empty()) ThrowLException(kErrNoSuchVolume);  // each clip is in one
+        bluRay_ = {streams, std::move(discFilms)};
+    }
     std::vector<Film> films;  // all or none, as they may be added again
     for (const std::vector<TFSSpec>& clips : bluRay_.films) {
         if (clips.front() != firstClip) continue;
