@@ -46,6 +46,13 @@ void EraseTracks(Tracks& tracks, int32_t& count, Test test) {
     count = int32_t(end - tracks.begin());
 }
 
+/// Phones record spatial sound beside the same as stereo.
+bool IsSpatialCopy(const BasicAudioInfo& audio, const BasicMovieInfo& others) {
+    return audio.codec == FourCC("apac") &&
+           std::any_of(others.audio.begin(), others.audio.begin() + others.audioCount,
+                       [&](const BasicAudioInfo& other) { return other.language == audio.language; });
+}
+
 bool HasVideoDecoder(const BasicMovieInfo& info) {
     const OSType codec = info.video.codec;
     return info.container == FourCC("mpeg") || codec == FourCC("WRAW") || IsMPEG4ASPFourCC(codec) ||
@@ -275,11 +282,14 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
 
 /// What nothing here decodes isn't offered, and one of the others is selected.
 void KavelAsset::SettleTracks() {
-    EraseTracks(movieInfo_.audio, movieInfo_.audioCount, [this](const BasicAudioInfo& audio) {
+    std::vector<BasicAudioInfo> undecodable;
+    EraseTracks(movieInfo_.audio, movieInfo_.audioCount, [&](const BasicAudioInfo& audio) {
         if (HasAudioDecoder(audio, movieInfo_.container)) return false;
-        undecodableAudio_.push_back(audio.codec);
+        undecodable.push_back(audio);
         return true;
     });
+    for (const BasicAudioInfo& audio : undecodable)
+        if (!IsSpatialCopy(audio, movieInfo_)) undecodableAudio_.push_back(audio.codec);
     EraseTracks(movieInfo_.subtitles, movieInfo_.subtitleCount,
                 [](const BasicSubtitleInfo& subtitle) { return !HasSubtitleDecoder(subtitle.codec); });
     ChooseTracks(movieInfo_);
