@@ -759,6 +759,13 @@ TEST_F(ConversionRunTest, WhatWasNotUploadedIsOnlySentAgainUntilSomethingChanges
     settings.params.width /= 2;
     rows[0]->GetAsset(0)->SetSettings(settings);
     EXPECT_EQ(countNewJobs(), 1u);
+    for (int cover = 0; cover < 2; ++cover) {
+        rows[0]->GetAsset(0)->SetCustomThumbnail({});
+        std::shared_ptr<uint8_t[]> pixels(new uint8_t[64]{});  // likely where the last cover was
+        rows[0]->GetAsset(0)->SetCustomThumbnail(
+            TCGImage({std::move(pixels), platform::PixelLayout::BGRX, 4, 4, 16}));
+        EXPECT_EQ(countNewJobs(), 1u) << "another cover";
+    }
     WriteWholeFile(folder / ("out/" + client.outputs.back()), {1});
     EXPECT_EQ(countNewJobs(), 1u) << "the result isn't what it was";
     RunCommand("printf x >>" + Quoted(folder / "a.mp4"));

@@ -12,7 +12,7 @@ UnsentResult::Ingredients::Ingredients(const KavelAsset& item)
       cuts(item.GetCutRanges().GetRanges()),
       cutBytes(item.GetMarkers().GetRanges()),
       metadata(item.GetMetadataAtom()),
-      thumbnail(item.GetCustomThumbnail() ? item.GetCustomThumbnail().image.GetRow(0) : nullptr),
+      cover(item.GetCustomThumbnail().image),
       aspect(item.HasCustomAspect() ? item.GetCustomAspect() : 0),
       params(item.GetSettings().params) {
     params.uploadDestinationID = 0;  // whoever has mistyped the server's name mends it there

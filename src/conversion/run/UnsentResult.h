@@ -26,7 +26,7 @@ private:
         int32_t audioID, subtitleID;
         std::vector<GorimMarker> cuts, cutBytes;
         std::vector<uint8_t> metadata;
-        const uint8_t* thumbnail;
+        platform::Image cover;  // kept, so that no other gets its memory
         double aspect;
         KavelParams params;
     };
