@@ -89,10 +89,10 @@ TEST(SubtitleFiles, EveryKindOfText) {
                "1000-3000 Hello|<b>you</b>; ", 1000},
           Case{"f.ass",
                "[Script Info]\nScriptType: v4.00+\n[V4+ Styles]\nStyle: "
-               "Default,Arial,20,&H000000FF,0,0,0,0,0,0,0,100,100,0,0,1,2,2,2,1,1,1,1\n"
+               "Default,Arial,20,&H000000FF,0,0,0,-1,0,0,0,100,100,0,0,1,2,2,2,1,1,1,1\n"
                "[Events]\nDialogue: 0,0:00:01.00,0:00:03.50,Default,,0,0,0,,Hello, {\\i1}my{\\i0}\\Nfriend\n"
                "Dialogue: 0,0:00:05.00,0:00:04.00,Default,,0,0,0,,never\n",
-               "100-350 <font color=#FF0000 size=20>Hello, <i>my</i>|friend</font>; ", 100}}) {
+               "100-350 <font color=#FF0000 size=20><b>Hello, <i>my</i>|friend</b></font>; ", 100}}) {
         const ScratchFolder folder;
         Write(folder / "F.mkv", "x");
         Write(folder / c.name, c.text);

@@ -191,9 +191,9 @@ Look LookOfStyle(const std::vector<SSARecord>& styles, std::string_view name) {
     });
     if (name.empty() || style == styles.end()) return look;
     look.size = Number(Field(*style, "Fontsize"));
-    look.bold = Number(Field(*style, "Bold")) == 1;
-    look.italic = Number(Field(*style, "Italic")) == 1;
-    look.underline = Number(Field(*style, "Underline")) == 1;
+    look.bold = Number(Field(*style, "Bold")) != 0;
+    look.italic = Number(Field(*style, "Italic")) != 0;
+    look.underline = Number(Field(*style, "Underline")) != 0;
     look.color = ParseSSAColor(Trim(Field(*style, "PrimaryColour")));
     return look;
 }
