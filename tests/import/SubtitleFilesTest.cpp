@@ -83,10 +83,12 @@ TEST(SubtitleFiles, EveryKindOfText) {
           Case{"f.smi",
                "<SAMI><HEAD><STYLE TYPE=\"text/css\"><!-- P { color: white; } /* x */ .ENUSCC { Name: "
                "English; lang: en-US; }"
-               " --></STYLE></HEAD><BODY>\n<SYNC START=1000><P CLASS=ENUSCC>Hello<BR><B>you</B>\n<SYNC "
-               "START=3000><P CLASS=ENUSCC>&nbsp;"
+               " --></STYLE></HEAD><BODY>\n"
+               "<sync start=\"1000\">\n<p class=\"ENUSCC\">\n  Hello <I>my </I>\n  old <BR>&nbsp;<BR>\n"
+               "&nbsp; <B>friend</B> A\n"
+               "<SYNC START=3000><P CLASS=ENUSCC>&nbsp;"
                "<SYNC Start=4000><P CLASS=ENUSCC>end",
-               "1000-3000 Hello|<b>you</b>; ", 1000},
+               "1000-3000 Hello <i>my</i> old|<b>friend</b> A; 4000-8000 end; ", 1000},
           Case{"f.ass",
                "[Script Info]\nScriptType: v4.00+\n[V4+ Styles]\nStyle: "
                "Default,Arial,20,&H000000FF,0,0,0,-1,0,0,0,100,100,0,0,1,2,2,2,1,1,1,1\n"
@@ -105,6 +107,17 @@ TEST(SubtitleFiles, EveryKindOfText) {
             EXPECT_EQ(files[0].language, Language("eng"));
         }
     }
+}
+
+TEST(SubtitleFiles, LanguagesOfASAMIFileMayHaveTheirOwnMarks) {
+    const ScratchFolder folder;
+    Write(folder / "f.smi",
+          "<SYNC Start=1000><P Class=A>one<SYNC Start=1000><P Class=B>eins"
+          "<SYNC Start=4000><P Class=A>&nbsp;<SYNC Start=4000><P Class=B>&nbsp;");
+    const auto files = SubtitleFileImporter::Import(TFSSpec(folder / "f.mkv"));
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(Show(files[0].cues), "1000-4000 one; ");
+    EXPECT_EQ(Show(files[1].cues), "1000-4000 eins; ");
 }
 
 TEST(SubtitleFiles, SignsAndDrawingsLeaveRoomForWhatIsSaid) {

@@ -13,24 +13,12 @@
 
 namespace {
 
-/// Lines mean nothing in the source; tags make them.
-std::string CleanSAMIText(const std::string& text) {
-    std::string clean;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '\n') continue;
-        if (text.compare(i, 5, "&nbsp") == 0)
-            i += text.compare(i, 6, "&nbsp;") == 0 ? 5 : 4, clean += ' ';
-        else
-            clean += text[i] == '\t' ? ' ' : text[i];
-    }
-    return clean;
-}
-
 /// The character of "&lt;", "&#9834;" or the like at the start of the text, taken off; the next one
 /// otherwise.
 std::string TakeCharacter(std::string_view& text) {
     constexpr std::pair<std::string_view, char> kEntities[] = {
-        {"&amp;", '&'}, {"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}};
+        {"&amp;", '&'},   {"&lt;", '<'},   {"&gt;", '>'}, {"&quot;", '"'},
+        {"&apos;", '\''}, {"&nbsp;", ' '}, {"&nbsp", ' '}};
     for (const auto& [name, character] : kEntities) {
         if (!text.starts_with(name)) continue;
         text.remove_prefix(name.size());
@@ -96,14 +84,16 @@ ParagraphClass ParseParagraphClass(std::string_view attributes) {
     if (!BeginsWithNoCase(attributes, "CLASS=")) return {};
     attributes.remove_prefix(6);
     const size_t end = std::min(attributes.size(), attributes.find_first_of(kBlanks));
-    return {attributes.substr(0, end), BeginsWithNoCase(Trim(attributes.substr(end)), "ID=Source")};
+    std::string_view name = attributes.substr(0, end);
+    if (name.size() > 1 && (name[0] == '"' || name[0] == '\'')) name = name.substr(1, name.size() - 2);
+    return {name, BeginsWithNoCase(Trim(attributes.substr(end)), "ID=Source")};
 }
 
 int64_t ParseStartTime(std::string_view attributes) {
     attributes = Trim(attributes);
     int64_t start = 0;
     if (BeginsWithNoCase(attributes, "START=")) {
-        attributes.remove_prefix(attributes.starts_with("START=\"") ? 7 : 6);
+        attributes.remove_prefix(std::min(attributes.size(), attributes.find_first_not_of("\"'", 6)));
         std::from_chars(attributes.data(), attributes.data() + attributes.size(), start);
     }
     return start;
@@ -156,30 +146,56 @@ public:
         else if (IsSameNoCase(name, "BR") || IsSameNoCase(name, "/BR") || IsSameNoCase(name, "BR/"))
             BreakLine(text);
         else
-            text += TranslateStyleTag(name, Trim(attributes), streams_[0].mode == SubtitleMode::kVideo);
+            AddStyle(name, Trim(attributes));
     }
+    /// As in HTML, blanks and line ends are one blank between two words, and nothing at the ends of a line.
     void AddText(std::string_view text) {
-        while (!text.empty()) GetText() += TakeCharacter(text);
+        while (!text.empty()) {
+            if (kBlanks.find(text[0]) != kBlanks.npos) {
+                hasGap_ = true;
+                text.remove_prefix(1);
+                continue;
+            }
+            CloseGap();
+            const std::string character = TakeCharacter(text);
+            if (character == " " && !endsWithWord_) continue;  // "&nbsp;" where a line begins
+            GetText() += character;
+            endsWithWord_ = true;
+        }
     }
+    /// The last text stays for a while when nothing takes it away.
+    void Finish() { BeginTime(time_ + 4000); }
 
 private:
     std::string& GetText() { return isSource_ ? slots_[current_].source : slots_[current_].text; }
 
-    static void BreakLine(std::string& text) {
+    void AddStyle(std::string_view name, std::string_view attributes) {
+        if (!name.starts_with('/')) CloseGap();
+        GetText() += TranslateStyleTag(name, attributes, streams_[0].mode == SubtitleMode::kVideo);
+    }
+
+    void CloseGap() {
+        if (hasGap_ && endsWithWord_) GetText() += ' ', endsWithWord_ = false;
+        hasGap_ = false;
+    }
+
+    void BreakLine(std::string& text) {
         if (!text.empty() && text.back() != '\n') text += '\n';
+        hasGap_ = endsWithWord_ = false;
     }
 
     void BeginTime(int64_t start) {
+        isSource_ = hasGap_ = endsWithWord_ = false;
+        if (hasTime_ && start == time_) return BreakLine(GetText());  // each language may have its own mark
         if (hasTime_) {
             for (size_t i = 0; i < std::min(slots_.size(), streams_.size()); ++i) {
                 if (slots_[i].text.empty() && !slots_[i].hasContent) continue;
-                streams_[i].AddCue(slots_[i].text, time_, start > time_ ? start : time_ + 1000);
+                streams_[i].AddCue(Trim(slots_[i].text), time_, start > time_ ? start : time_ + 1000);
             }
         }
         for (Slot& slot : slots_) slot.text.clear(), slot.source.clear(), slot.hasContent = false;
         time_ = start;
         hasTime_ = true;
-        isSource_ = false;
     }
 
     void BeginParagraph(const ParagraphClass& paragraph) {
@@ -212,16 +228,17 @@ private:
     std::vector<Slot> slots_ = std::vector<Slot>(1);
     size_t current_ = 0;
     bool isSource_ = false, hasTime_ = false;
+    bool hasGap_ = false;        // blanks that aren't written yet
+    bool endsWithWord_ = false;  // the line that is written
     int64_t time_ = 0;
 };
 
 }  // namespace
 
 void ReadSAMIFile(const std::string& lines, std::span<SubtitleCueList> streams) {
-    const std::string clean = CleanSAMIText(lines);
-    std::string_view text = clean;
+    std::string_view text = lines;
     while (!text.empty() && !BeginsWithNoCase(text, "<SYNC")) text.remove_prefix(1);
-    Body body(streams, ParseStyleClasses(std::string_view(clean).substr(0, clean.size() - text.size())));
+    Body body(streams, ParseStyleClasses(std::string_view(lines).substr(0, lines.size() - text.size())));
     while (!text.empty()) {
         // What no name follows is text: "I <3 you".
         const bool isTag = text[0] == '<' && text.size() > 1 &&
@@ -230,11 +247,11 @@ void ReadSAMIFile(const std::string& lines, std::span<SubtitleCueList> streams) 
             const size_t end = std::min(text.size(), text.find('>'));
             body.AddTag(Trim(text.substr(1, end - 1)));
             text.remove_prefix(std::min(text.size(), end + 1));
-            text.remove_prefix(std::min(text.size(), text.find_first_not_of(kBlanks)));
         } else {
             const size_t end = std::min(text.size(), text.find('<', 1));
             body.AddText(text.substr(0, end));
             text.remove_prefix(end);
         }
     }
+    body.Finish();
 }
