@@ -20,8 +20,10 @@
 #include <chrono>
 #include <climits>
 #include <condition_variable>
+#include <deque>
 #include <filesystem>
 #include <mutex>
+#include <string>
 
 /// In every file that is read, or in one.
 struct BadPlace {
@@ -37,12 +39,20 @@ inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length
 }
 
 /// What lies there answers that its server can't be reached, or with another error.
-inline std::atomic<const char*> awayPlace = nullptr;
+struct AwayPlace {
+    void operator=(const char* place) {
+        // Threads that were left behind look at it when the test is over.
+        static auto& kept = *new std::deque<std::string>;
+        path = place ? kept.emplace_back(place).c_str() : nullptr;
+    }
+    std::atomic<const char*> path = nullptr;
+};
+inline AwayPlace awayPlace;
 inline std::atomic<int> awayError = EHOSTDOWN;
 inline std::atomic<bool> listsFoldersWhileAway = false;  // as disks do that only never tell their size
 inline std::atomic<bool> breaksListingsOff = false;      // at the end, with an error
 inline bool IsAway(const char* path) {
-    const char* const away = awayPlace;
+    const char* const away = awayPlace.path;
     return away && std::string_view(path).starts_with(away);
 }
 
