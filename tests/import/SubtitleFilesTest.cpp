@@ -87,7 +87,7 @@ TEST(SubtitleFiles, EveryKindOfText) {
                "<sync start=\"1000\">\n<p class=\"ENUSCC\">\n  Hello <I>my </I>\n  old <BR>&nbsp;<BR>\n"
                "&nbsp; <B>friend</B> A\n"
                "<SYNC START=3000><P CLASS=ENUSCC>&nbsp;"
-               "<SYNC Start=4000><P CLASS=ENUSCC>end",
+               "<SYNC Start=4000><P CLASS=ENUSCC>end</BODY></SAMI>\x1A",
                "1000-3000 Hello <i>my</i> old|<b>friend</b> A; 4000-8000 end; ", 1000},
           Case{"f.ass",
                "[Script Info]\nScriptType: v4.00+\n[V4+ Styles]\nStyle: "

@@ -145,6 +145,8 @@ public:
             BeginParagraph(ParseParagraphClass(attributes));
         else if (IsSameNoCase(name, "BR") || IsSameNoCase(name, "/BR") || IsSameNoCase(name, "BR/"))
             BreakLine(text);
+        else if (IsSameNoCase(name, "/BODY") || IsSameNoCase(name, "/SAMI"))
+            isSource_ = true;  // what stands behind is never shown
         else
             AddStyle(name, Trim(attributes));
     }
@@ -164,7 +166,10 @@ public:
         }
     }
     /// The last text stays for a while when nothing takes it away.
-    void Finish() { BeginTime(time_ + 4000); }
+    void Finish() {
+        for (Slot& slot : slots_) slot.hasContent = false;  // a mark without text has nothing to show
+        BeginTime(time_ + 4000);
+    }
 
 private:
     std::string& GetText() { return isSource_ ? slots_[current_].source : slots_[current_].text; }
