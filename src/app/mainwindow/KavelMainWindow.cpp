@@ -173,7 +173,7 @@ void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
     height = std::max(height, minimumSize_.height);
     const double growth = height - content.height;
     // Also where the height is right already: a change may still be waiting or under way.
-    if (!(flags & (growth < 0 ? kMayShrink : kMayGrow))) return;
+    if (growth == 0 ? !flags : !(flags & (growth > 0 ? kMayGrow : kMayShrink))) return;
     HIRect bounds = GetStructureBounds();
     bounds.height += growth;
     if (growth > 0) {
