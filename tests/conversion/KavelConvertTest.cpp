@@ -691,9 +691,13 @@ TEST(KavelConvert, ReplacesTheResultsOfFilmsThatShareAName) {
         echo mine >'out/a[1].mp4'
         night() { kavel-convert --replace --to out "$@" | sed 's|.*/||' | xargs; }
         night {1,2,3}/a.mov; night {1,2,3}/a.mov; night {2,3}/a.mov
-        ff $V -t 0.5 1/a.mov; night 1/a.mov; rm 'out/a[2].mp4'; night 3/a.mov; cat 'out/a[1].mp4')");
+        ff $V -t 0.5 1/a.mov; night 1/a.mov; rm 'out/a[2].mp4'; night 3/a.mov
+        rm out/a.mp4; night 3/a.mov; cat 'out/a[1].mp4'
+        long=$(printf 'x%.0s' {1..251}); cp 1/a.mov $long.mp4
+        for i in 1 2 3; do kavel-convert --replace $long.mp4 >/dev/null; done; ls x*.mp4 | wc -l)");
     EXPECT_EQ(outcome.output,
-              "a.mp4 a[2].mp4 a[3].mp4\na.mp4 a[2].mp4 a[3].mp4\na[2].mp4 a[3].mp4\na.mp4\na[3].mp4\nmine\n")
+              "a.mp4 a[2].mp4 a[3].mp4\na.mp4 a[2].mp4 a[3].mp4\na[2].mp4 a[3].mp4\na.mp4\na[3].mp4\n"
+              "a.mp4\nmine\n2\n")
         << outcome.errors;
 }
 

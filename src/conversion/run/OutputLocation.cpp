@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
 
 namespace {
@@ -78,16 +79,14 @@ bool IsResultOf(const TFSSpec& file, const TCFString& film) {
     return MP4MetadataAtom(ReadTagsOfFile(file).meta).GetStringTag(kSourceTag) == film;
 }
 
-/// Whether it is the wanted name, or that with a number: "film[2].mp4" for "film.mp4".
-bool IsNamedAfter(std::string_view name, std::string_view wanted) {
-    const size_t stem = wanted.rfind('.');
-    if (name == wanted) return true;
-    if (name.size() < wanted.size() + 3 || !name.starts_with(wanted.substr(0, stem)) ||
-        !name.ends_with(wanted.substr(stem)))
-        return false;
-    const std::string_view counter = name.substr(stem, name.size() - wanted.size());
-    return counter.front() == '[' && counter.find_first_not_of("0123456789", 1) == counter.size() - 1 &&
-           counter.back() == ']';
+/// Whether it is the wanted name, or that with a number: "film[2].mp4" for "film.mp4", also where a long one
+/// was cut.
+bool IsNamedAfter(const std::string& name, const TFSSpec& wanted) {
+    const std::string wantedName = wanted.GetNameBytes();
+    const size_t bracket = name.rfind('[');
+    if (name == wantedName) return true;
+    return name.find("].", bracket) != name.npos && wantedName.starts_with(name.substr(0, bracket)) &&
+           name == wanted.WithCounter(std::atoi(&name[bracket + 1])).GetNameBytes();
 }
 
 /// None: an invalid location.
@@ -103,10 +102,11 @@ TFSSpec FindEarlierResult(const WantedOutput& wanted, const KeptFiles& kept) {
     };
     // Volumes that ignore case find it under names that it doesn't have.
     const bool mayTakeName = std::ranges::binary_search(names, wantedName) && mayReplace(wanted.location);
-    if (wanted.hasGivenName && mayTakeName) return wanted.location;
+    if (mayTakeName && (wanted.hasGivenName || IsResultOf(wanted.location, wanted.film)))
+        return wanted.location;
     // It has a number when another film of its name was there first, which may be gone by now.
     for (const std::string& name : names) {
-        if (!IsNamedAfter(name, wantedName)) continue;
+        if (!IsNamedAfter(name, wanted.location)) continue;
         const TFSSpec file = folder.Child(std::string_view(name));
         if (mayReplace(file) && IsResultOf(file, wanted.film)) return file;
     }
@@ -193,7 +193,9 @@ WantedOutput NameOutput(const std::vector<const KavelAsset*>& parts, const Outpu
 }
 
 ChosenOutput ChooseOutput(const WantedOutput& wanted, const KeptFiles& kept) {
-    const TFSSpec earlier = wanted.replaces ? FindEarlierResult(wanted, kept) : TFSSpec();
+    // Whoever looks for a result looks first where it has no number.
+    const TFSSpec earlier =
+        wanted.replaces && wanted.location.Exists() ? FindEarlierResult(wanted, kept) : TFSSpec();
     if (earlier.IsValid()) return {earlier, true, wanted.missedFolder};
     return {wanted.location.MakeUniqueName(), false, wanted.missedFolder};
 }
