@@ -79,13 +79,11 @@ bool IsResultOf(const TFSSpec& file, const TCFString& film) {
     return MP4MetadataAtom(ReadTagsOfFile(file).meta).GetStringTag(kSourceTag) == film;
 }
 
-/// Whether it is the wanted name, or that with a number: "film[2].mp4" for "film.mp4", also where a long one
-/// was cut.
-bool IsNamedAfter(const std::string& name, const TFSSpec& wanted) {
-    const std::string wantedName = wanted.GetNameBytes();
+/// Whether it is the wanted name with a number: "film[2].mp4" for "film.mp4", also where a long one was cut.
+bool IsNumbered(const std::string& name, const TFSSpec& wanted) {
     const size_t bracket = name.rfind('[');
-    if (name == wantedName) return true;
-    return name.find("].", bracket) != name.npos && wantedName.starts_with(name.substr(0, bracket)) &&
+    return name.find("].", bracket) != name.npos &&
+           wanted.GetNameBytes().starts_with(name.substr(0, bracket)) &&
            name == wanted.WithCounter(std::atoi(&name[bracket + 1])).GetNameBytes();
 }
 
@@ -106,7 +104,7 @@ TFSSpec FindEarlierResult(const WantedOutput& wanted, const KeptFiles& kept) {
         return wanted.location;
     // It has a number when another film of its name was there first, which may be gone by now.
     for (const std::string& name : names) {
-        if (!IsNamedAfter(name, wanted.location)) continue;
+        if (!IsNumbered(name, wanted.location)) continue;
         const TFSSpec file = folder.Child(std::string_view(name));
         if (mayReplace(file) && IsResultOf(file, wanted.film)) return file;
     }
