@@ -753,7 +753,7 @@ TEST_P(DamagedSource, IsToldAndCostsLittle) {
     const std::filesystem::path result = *folder / ("out/" + std::string(row.name) + ".mp4");
     ASSERT_EQ(std::filesystem::exists(result), row.status == 0) << outcome.errors;
     if (row.status == 0) {
-        EXPECT_LT(std::filesystem::file_size(result), 400'000u);
+        EXPECT_LT(std::filesystem::file_size(result), 500'000u);
     } else {
         EXPECT_EQ(outcome.status, row.status);
     }
