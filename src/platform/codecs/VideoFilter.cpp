@@ -9,6 +9,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <queue>
 #include <stdexcept>
 
 namespace platform {
@@ -61,17 +62,25 @@ void Check(int result) {
 class FilterGraph {
 public:
     FilterGraph(const AVFrame& first, const std::vector<Filter>& filters)
-        : width_(first.width), height_(first.height), format_(first.format) {
+        : width_(first.width),
+          height_(first.height),
+          format_(first.format),
+          pixelAspect_(FromAVRational(first.sample_aspect_ratio)) {
         if (!graph_) throw std::bad_alloc();
+        const std::string aspect =
+            pixelAspect_.AsDouble() > 0
+                ? std::to_string(pixelAspect_.numerator) + "/" + std::to_string(pixelAspect_.denominator)
+                : "0/1";  // unknown
         in_ = Append({"buffer", "width=" + std::to_string(width_) + ":height=" + std::to_string(height_) +
-                                    ":pix_fmt=" + std::to_string(format_) + ":time_base=1/1"});
+                                    ":pix_fmt=" + std::to_string(format_) + ":time_base=1/1:sar=" + aspect});
         for (const Filter& filter : filters) Append(filter);
         Append({"buffersink"});
         Check(library_.avfilter_graph_config(graph_.get(), nullptr));
     }
 
     bool Takes(const AVFrame& frame) const {
-        return frame.width == width_ && frame.height == height_ && frame.format == format_;
+        return frame.width == width_ && frame.height == height_ && frame.format == format_ &&
+               FromAVRational(frame.sample_aspect_ratio) == pixelAspect_;
     }
 
     /// An empty frame: nothing follows.
@@ -80,7 +89,7 @@ public:
         if (frame) {
             Check(av_frame_ref(copy.frame, GetAVFrame(frame)));
             copy.frame->pts = frame.pts;
-            copy.frame->pkt_duration = frame.duration;
+            durations_.push(frame.duration);
         }
         Check(library_.av_buffersrc_add_frame(in_, frame ? copy.frame : nullptr));
         for (;;) {
@@ -90,10 +99,10 @@ public:
             Check(result);
             const int64_t pts =
                 av_rescale_q(native->frame->pts, library_.av_buffersink_get_time_base(last_), {1, 1});
-            const int64_t duration = native->frame->pkt_duration;
             VideoFrame& filtered = ready.emplace_back(MakeVideoFrame(std::move(native)));
             filtered.pts = pts;
-            filtered.duration = duration;
+            filtered.duration = durations_.front();
+            durations_.pop();
         }
     }
 
@@ -110,11 +119,14 @@ private:
 
     const FilterLibrary& library_ = FilterLibrary::Get();
     const int width_, height_, format_;
+    const Rational pixelAspect_;  // what filters give to their frames, in newer versions whatever those had
     const std::unique_ptr<AVFilterGraph, void (*)(AVFilterGraph*)> graph_{
         library_.avfilter_graph_alloc(),
         [](AVFilterGraph* graph) { FilterLibrary::Get().avfilter_graph_free(&graph); }};
     AVFilterContext* in_ = nullptr;
     AVFilterContext* last_ = nullptr;
+    // Of the frames inside, which come out one by one. Some versions of the filters would double them.
+    std::queue<int64_t> durations_;
 };
 
 UprightFilter::UprightFilter(bool mirrored, int rotation) : mirrored_(mirrored), rotation_(rotation) {}
