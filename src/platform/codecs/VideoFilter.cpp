@@ -163,22 +163,28 @@ ToneMapper::ToneMapper() = default;
 ToneMapper::~ToneMapper() = default;
 
 VideoFrame ToneMapper::Convert(const VideoFrame& frame, int width, int height) {
-    if (!graph_ || !graph_->Takes(*GetAVFrame(frame)) || width != width_ || height != height_) {
+    const AVFrame& native = *GetAVFrame(frame);
+    // The filters agree on them before they see a frame.
+    const std::string colors =
+        "colorspace=" + std::to_string(native.colorspace) + ":range=" + std::to_string(native.color_range);
+    if (!graph_ || !graph_->Takes(native) || width != width_ || height != height_ || colors != colors_) {
         width_ = width;
         height_ = height;
+        colors_ = colors;
         const std::string size = "w=" + std::to_string(width) + ":h=" + std::to_string(height);
         // HLG's curve takes a pixel's colors together. One by one, the faster default, they get too strong.
-        const bool isHLG = GetAVFrame(frame)->color_trc == AVCOL_TRC_ARIB_STD_B67;
+        const bool isHLG = native.color_trc == AVCOL_TRC_ARIB_STD_B67;
         // 203 cd/m² is white paper (ITU-R BT.2408).
         graph_ = std::make_unique<FilterGraph>(
-            *GetAVFrame(frame), std::vector<Filter>{{"zscale", size + ":filter=bicubic"},
-                                                    {"zscale", isHLG ? "transfer=linear:npl=203:agamma=0"
-                                                                     : "transfer=linear:npl=203"},
-                                                    {"format", "gbrpf32le"},
-                                                    {"zscale", "primaries=bt709"},
-                                                    {"tonemap", "mobius:param=0.6:desat=0:peak=5"},
-                                                    {"zscale", "transfer=bt709:matrix=bt709:range=tv"},
-                                                    {"format", "yuv420p"}});
+            native, std::vector<Filter>{
+                        {"setparams", colors},
+                        {"zscale", size + ":filter=bicubic"},
+                        {"zscale", isHLG ? "transfer=linear:npl=203:agamma=0" : "transfer=linear:npl=203"},
+                        {"format", "gbrpf32le"},
+                        {"zscale", "primaries=bt709"},
+                        {"tonemap", "mobius:param=0.6:desat=0:peak=5"},
+                        {"zscale", "transfer=bt709:matrix=bt709:range=tv"},
+                        {"format", "yuv420p"}});
     }
     std::vector<VideoFrame> ready;
     graph_->Run(frame, ready);

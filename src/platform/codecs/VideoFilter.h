@@ -3,6 +3,7 @@
 
 #include "platform/codecs/Frames.h"
 
+#include <string>
 #include <vector>
 
 namespace platform {
@@ -48,6 +49,7 @@ public:
 
 private:
     int width_ = 0, height_ = 0;
+    std::string colors_;
     std::unique_ptr<FilterGraph> graph_;
 };
 
