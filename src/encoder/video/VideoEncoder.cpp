@@ -57,7 +57,9 @@ VideoEncoder::VideoEncoder(const PictureFormat& format, const VideoQuality& qual
 
 MP4TrackInfo VideoEncoder::GetTrack() const {
     const std::span<const uint8_t> headers(codec_->extradata, size_t(codec_->extradata_size));
-    const std::vector<uint8_t> configuration = BuildAVCCFromAnnexB(ConvertLengthPrefixedNALs(headers, 4));
+    const std::vector<uint8_t> configuration =
+        platform::IsMP4Configuration(headers) ? std::vector<uint8_t>(headers.begin(), headers.end())
+                                              : BuildAVCCFromAnnexB(ConvertLengthPrefixedNALs(headers, 4));
 
     ByteWriter color, entry;
     color.Text("nclx")
@@ -75,7 +77,7 @@ MP4TrackInfo VideoEncoder::GetTrack() const {
 }
 
 void VideoEncoder::Encode(FramePtr picture) {
-    durations_[picture->pts] = picture->pkt_duration;
+    durations_[picture->pts] = platform::GetDuration(*picture);
     CheckFFmpeg(avcodec_send_frame(codec_.get(), picture.get()));
     picture.reset();
     Receive();

@@ -82,9 +82,9 @@ void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture) {
         painter_.Paint(subtitle, *ready, shape_, pictureWidth_, pictureHeight_, left_, top_);
     }
     ready->pts = *place;
-    ready->pkt_duration = timer_->GetLength(duration);
+    platform::SetDuration(*ready, timer_->GetLength(duration));
     ready->pict_type = AV_PICTURE_TYPE_NONE;  // the encoder chooses its own
-    ready->interlaced_frame = 0;
+    platform::SetFields(*ready, false, false);
     output_(std::move(ready), *format_);
 }
 

@@ -10,12 +10,12 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <climits>
 #include <cstring>
 #include <future>
-#include <mutex>
 #include <new>
-#include <set>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -162,7 +162,8 @@ public:
         // B pictures; this makes it hold as many frames as the level allows.
         if (context_->codec_id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
             context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
-        context_->opaque = this;
+        for (PacketNote& note : notes_) note.decoder = this;
+        context_->opaque = &notes_.front();
         codedOrder_ = options.codedOrder;
         if (codedOrder_) {
             context_->thread_count = 1;
@@ -194,12 +195,18 @@ public:
         DecodeResult result = DecodeResult::Damaged;
         if (native && NativePacket::Reference(packet, native)) {
             AddPalette(native);
-            ++context_->reordered_opaque;  // comes out with the frame
-            if (packet.damaged ||
-                (context_->codec_id == AV_CODEC_ID_FFV1 && checksums_.IsDamaged(packet.Data())))
-                NoteDamage(context_->reordered_opaque);
+            PacketNote& note = GetNote(sentPackets_ + 1);
+            note.position = packet.position;
+            note.isDamaged = packet.damaged ||
+                             (context_->codec_id == AV_CODEC_ID_FFV1 && checksums_.IsDamaged(packet.Data()));
+            Announce(sentPackets_ + 1, *native);
             result = ToResult(avcodec_send_packet(context_, native), DecodeResult::NeedsOutput);
-            if (result != DecodeResult::NeedsOutput) paletteSent_ = true;
+            if (result == DecodeResult::NeedsOutput) {
+                Announce(sentPackets_, *native);  // the one before still waits inside
+            } else {
+                ++sentPackets_;
+                paletteSent_ = true;
+            }
         }
         av_packet_free(&native);
         return result;
@@ -225,11 +232,10 @@ public:
         }
         if (codedOrder_) return ReceiveInCodedOrder(result);
         if (result != DecodeResult::Done) return nullptr;
-        if (TakeDamage(frame->frame->reordered_opaque)) frame->frame->flags |= AV_FRAME_FLAG_CORRUPT;
-        if (fields_ != FieldOrder::Unknown && !frame->frame->interlaced_frame) {
-            frame->frame->interlaced_frame = true;
-            frame->frame->top_field_first = fields_ == FieldOrder::Top;
-        }
+        PacketNote* const note = FindNote(*frame->frame);
+        if (note && note->isDamaged.exchange(false)) frame->frame->flags |= AV_FRAME_FLAG_CORRUPT;
+        if (fields_ != FieldOrder::Unknown && !IsInterlaced(*frame->frame))
+            SetFields(*frame->frame, true, fields_ == FieldOrder::Top);
         frame = Download(std::move(frame));
         if (!frame) result = DecodeResult::Damaged;
         return frame;
@@ -239,13 +245,38 @@ public:
         avcodec_flush_buffers(context_);
         paletteSent_ = finishing_ = restarts_ = false;
         newest_ = nullptr;
-        const std::lock_guard lock(damageLock_);
-        damagedPackets_.clear();
+    }
+
+    /// Of the packet that a frame was decoded from; -1 unknown.
+    int64_t GetPosition(const AVFrame& frame) {
+        const PacketNote* const note = FindNote(frame);
+        return note ? note->position : -1;
     }
 
     AVCodecContext* get() const { return context_; }
 
 private:
+    /// What else is known of a packet, until its frame comes out.
+    struct PacketNote {
+        CodecContext* decoder = nullptr;
+        int64_t position = -1;
+        std::atomic<bool> isDamaged = false;
+    };
+    PacketNote& GetNote(int64_t packet) { return notes_[size_t(packet) % notes_.size()]; }
+
+    PacketNote* FindNote(const AVFrame& frame) {
+        const int64_t packet = GetPacketNumber(frame);
+        const bool isKept =
+            packet > 0 && packet > sentPackets_ - std::ssize(notes_) && packet <= sentPackets_;
+        return isKept ? &GetNote(packet) : nullptr;
+    }
+
+    /// Each of FFmpeg's threads has a context of its own, which gets this "opaque" with the packet.
+    void Announce(int64_t number, AVPacket& packet) {
+        context_->opaque = &GetNote(number);
+        NumberPacket(*context_, packet, number);
+    }
+
     static DecodeResult ToResult(int error, DecodeResult again) {
         if (error >= 0) return DecodeResult::Done;
         if (error == AVERROR(EAGAIN)) return again;
@@ -261,22 +292,14 @@ private:
         const bool isCodec = object && *static_cast<const AVClass**>(object) == avcodec_get_class();
         const auto* context = static_cast<const AVCodecContext*>(object);
         if (isCodec && context->opaque && TellsOfDamage(context->codec_id, format))
-            static_cast<CodecContext*>(context->opaque)->NoteDamage(context->reordered_opaque);
-    }
-
-    void NoteDamage(int64_t packet) {
-        const std::lock_guard lock(damageLock_);
-        damagedPackets_.insert(packet);
-    }
-    bool TakeDamage(int64_t packet) {
-        const std::lock_guard lock(damageLock_);
-        return damagedPackets_.erase(packet) > 0;
+            static_cast<PacketNote*>(context->opaque)->isDamaged = true;
     }
 
     // FFmpeg always reorders. The picture of a packet is the last one that it asked memory for.
     static int NoteBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
         if (const int error = avcodec_default_get_buffer2(context, frame, flags); error < 0) return error;
-        auto& newest = static_cast<CodecContext*>(context->opaque)->newest_ = std::make_shared<NativeFrame>();
+        auto& newest = static_cast<PacketNote*>(context->opaque)->decoder->newest_ =
+            std::make_shared<NativeFrame>();
         if (!newest->frame || av_frame_ref(newest->frame, frame) < 0) newest = nullptr;
         return 0;
     }
@@ -310,8 +333,8 @@ private:
     std::vector<uint32_t> palette_;
     FFV1Checksums checksums_;
     FieldOrder fields_ = FieldOrder::Unknown;  // as the container tells, where the pictures may not
-    std::mutex damageLock_;
-    std::set<int64_t> damagedPackets_;  // by their numbers
+    std::array<PacketNote, 256> notes_;        // more than a decoder holds at a time
+    int64_t sentPackets_ = 0;
     bool codedOrder_ = false;
     bool paletteSent_ = false;
     bool finishing_ = false;  // the end is still to be told
@@ -345,7 +368,9 @@ public:
     DecodeResult Receive(VideoFrame& frame) override {
         DecodeResult result;
         if (auto native = codec->Receive(result)) {
+            const int64_t position = codec->GetPosition(*native->frame);
             frame = MakeVideoFrame(std::move(native));
+            frame.position = position;
             EstimateTime(frame);
         }
         return result;

@@ -69,10 +69,9 @@ std::string GetText(const AVDictionary* dictionary, const char* key) {
 }
 
 int GetRotation(const AVStream& stream) {
-    size_t size = 0;
-    const uint8_t* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
-    if (!matrix || size < 9 * sizeof(int32_t)) return 0;
-    double degrees = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix));
+    const std::span<const uint8_t> matrix = GetSideData(stream, AV_PKT_DATA_DISPLAYMATRIX);
+    if (matrix.size() < 9 * sizeof(int32_t)) return 0;
+    double degrees = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix.data()));
     if (std::isnan(degrees)) return 0;
     return (int(std::lround(-degrees / 90)) * 90 % 360 + 360) % 360;
 }

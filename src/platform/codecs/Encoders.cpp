@@ -41,7 +41,7 @@ private:
         if (!frame || !copy.frame || av_frame_ref(copy.frame, frame) < 0) return {};
         copy.frame->pts = timestamp;
         copy.frame->pict_type = AV_PICTURE_TYPE_NONE;
-        copy.frame->top_field_first = 1;
+        SetFields(*copy.frame, IsInterlaced(*copy.frame), true);
         avcodec_send_frame(context, copy.frame);
         return Receive();
     }

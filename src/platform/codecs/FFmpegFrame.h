@@ -1,13 +1,9 @@
 // The way from our packets and frames to FFmpeg's. Only platform/ and encoder/ include this.
 #pragma once
 
+#include "platform/codecs/FFmpegVersions.h"
 #include "platform/codecs/Frames.h"
 #include "platform/codecs/Packet.h"
-
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavutil/frame.h>
-}
 
 #include <cstring>
 #include <type_traits>

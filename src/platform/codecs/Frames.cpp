@@ -92,16 +92,15 @@ VideoFrame MakeVideoFrame(std::shared_ptr<NativeFrame> native) {
         frame.rowBytes[plane] = source.linesize[plane];
     }
     frame.pts = source.best_effort_timestamp != AV_NOPTS_VALUE ? source.best_effort_timestamp : source.pts;
-    frame.duration = source.pkt_duration;
-    frame.position = source.pkt_pos;
+    frame.duration = GetDuration(source);
     frame.pixelAspect = FromAVRational(source.sample_aspect_ratio);
     frame.color = {ReadColorCode(source.color_primaries, AVCOL_PRI_NB),
                    ReadColorCode(source.color_trc, AVCOL_TRC_NB),
                    ReadColorCode(source.colorspace, AVCOL_SPC_NB), IsFullRange(source)};
-    frame.key = source.key_frame;
+    frame.key = IsKeyFrame(source);
     frame.pictureType = source.pict_type ? av_get_picture_type_char(source.pict_type) : 0;
-    frame.interlaced = source.interlaced_frame;
-    frame.topFieldFirst = source.top_field_first;
+    frame.interlaced = IsInterlaced(source);
+    frame.topFieldFirst = IsTopFieldFirst(source);
     frame.repeatFields = source.repeat_pict;
     frame.damaged = source.decode_error_flags || (source.flags & AV_FRAME_FLAG_CORRUPT);
     frame.native = std::move(native);
