@@ -85,9 +85,11 @@ DemuxerStream DescribeStream(AVFormatContext* format, AVStream& source) {
     AVRational aspect = av_guess_sample_aspect_ratio(format, &source, nullptr);
     if (aspect.num > 0) stream.codec.pixelAspect = FromAVRational(aspect);
     stream.frameRate = FromAVRational(source.avg_frame_rate);
-    // Without an average, the step of the timestamps serves, unless that is only the container's clock.
+    // Without an average, the step of the timestamps serves. Either may only be the container's clock.
     constexpr double kMaxFrameRate = 240;
-    if (stream.frameRate.numerator == 0 && av_q2d(source.r_frame_rate) <= kMaxFrameRate)
+    const bool isClock = stream.frameRate.AsDouble() > kMaxFrameRate &&
+                         av_cmp_q(source.avg_frame_rate, av_inv_q(source.time_base)) == 0;
+    if ((stream.frameRate.numerator == 0 || isClock) && av_q2d(source.r_frame_rate) <= kMaxFrameRate)
         stream.frameRate = FromAVRational(source.r_frame_rate);
     stream.start = source.start_time;
     stream.duration = source.duration;

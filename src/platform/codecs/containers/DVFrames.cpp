@@ -26,7 +26,7 @@ bool IsAudioSource(const uint8_t* block) {
 }  // namespace
 
 bool DVFrames::GoesOn(int error, const AVPacket& packet, int64_t before) {
-    const bool isRefused = error == AVERROR(EPERM);
+    const bool isRefused = error == AVERROR(EPERM) || error == AVERROR_INVALIDDATA;  // by FFmpeg's version
     if (error < 0 && !isRefused) return false;
     if (!isRefused) {
         if (format_.streams[packet.stream_index]->codecpar->codec_id != AV_CODEC_ID_DVVIDEO)

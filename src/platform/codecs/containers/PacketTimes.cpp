@@ -20,12 +20,17 @@ public:
 
 private:
     void Mend(AVPacket& packet) override {
-        if (KindOf(packet) == AVMEDIA_TYPE_VIDEO && frameSize_ == 0) frameSize_ = packet.size;
-        if (frameSize_ > 0 && packet.pos >= 0 && packet.duration == 1)
-            packet.pts = packet.dts = packet.pos / frameSize_;
+        const AVRational tick = StreamOf(packet).time_base;
+        if (KindOf(packet) == AVMEDIA_TYPE_VIDEO && frameSize_ == 0 && packet.duration > 0) {
+            frameSize_ = packet.size;
+            frameLength_ = av_mul_q({int(packet.duration), 1}, tick);
+        }
+        if (frameSize_ > 0 && packet.pos >= 0)
+            packet.pts = packet.dts = av_rescale_q(packet.pos / frameSize_, frameLength_, tick);
     }
 
     int frameSize_ = 0;
+    AVRational frameLength_ = {};
 };
 
 class MXFPacketTimes : public PacketTimes {
