@@ -73,6 +73,11 @@ AVChannelLayout ToAVChannelLayout(uint64_t mask, int channels) {
         av_channel_layout_default(&layout, channels);
         // The library takes the third channel for a subwoofer, which nobody would hear in stereo.
         if (channels == 3) av_channel_layout_from_mask(&layout, AV_CH_LAYOUT_SURROUND);
+        // What it takes more than eight for changes with its version.
+        if (channels > 8) {
+            layout = {};
+            layout.nb_channels = channels;
+        }
     }
     return layout;
 }

@@ -48,10 +48,12 @@ struct Resampler::Implementation {
         sampleRate = frame.sampleRate;
         channels = frame.channels;
         channelLayout = frame.channelLayout;
-        constexpr int kLargestMatrix = 64;
+        constexpr int kLargestMatrix = 64, kMostUsual = 8;
         const bool isStereo = output.channels == 2;
-        if (!(isStereo && channels == 1) && Open({})) return true;
-        // The library can't mix every layout, and more than eight channels rarely tell theirs.
+        // More channels rarely tell their layout, and the library guesses by its version.
+        const bool isGuess = channels == 1 || (channels > kMostUsual && !channelLayout);
+        if (!(isStereo && isGuess) && Open({})) return true;
+        // Nor can it mix every layout.
         return isStereo && channels <= kLargestMatrix && Open(MakeStereoMatrix(channels));
     }
 
