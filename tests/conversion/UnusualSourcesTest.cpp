@@ -551,6 +551,9 @@ while at < len(d):
         struct.pack_into('<I', d, at + 22, crc)
     at = end")sh",
      "", "good.mov"},
+    {"SpeexOfSeveralFramesAPacket",
+     "ff $V $A -ar 16000 good.mov; ff -i good.mov -c:v copy -c:a libspeex -frames_per_packet 5 in.mkv", "",
+     "good.mov"},
     {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96 kHz"},
     {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
     {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96 kHz"},

@@ -10,6 +10,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <cstring>
 
@@ -82,6 +83,13 @@ AVCodecParameters* ToAVCodecParameters(const CodecParameters& source) {
 
 AVCodecContext* AllocateDecoder(const CodecParameters& parameters, AVMediaType type, int32_t& status) {
     AVCodecParameters* native = ToAVCodecParameters(parameters);
+#if LIBAVCODEC_VERSION_MAJOR >= 60
+    // By Speex' own header, newer versions take wideband frames for twice as long. The rate tells the same,
+    // but older versions need the header for packets of several frames.
+    if (native && native->codec_id == AV_CODEC_ID_SPEEX &&
+        std::ranges::count(std::array{8000, 16000, 32000}, native->sample_rate))
+        native->extradata_size = 0;
+#endif
     const AVCodec* codec =
         native && native->codec_type == type ? avcodec_find_decoder(native->codec_id) : nullptr;
     AVCodecContext* context = codec ? avcodec_alloc_context3(codec) : nullptr;
