@@ -100,7 +100,8 @@ OSType FormatOfDescription(std::span<const uint8_t> description, size_t leastSiz
 OSType VideoCodec(const MatroskaTrackEntry& track) {
     const std::span<const uint8_t> data = track.CodecPrivate;
     if (track.CodecID == "V_MS/VFW/FOURCC") return data.size() >= 40 ? ByteReader(data).At(16).BE32() : 0;
-    if (track.CodecID == "V_QUICKTIME") return FormatOfDescription(data, 86);
+    if (track.CodecID == "V_QUICKTIME")
+        return FormatOfDescription(data, 8);  // some programs leave out the rest
     // The color space tells planar pictures from RGB.
     if (track.CodecID == "V_UNCOMPRESSED" && track.Video.ColorSpace != 0) return 0;
     return FindCodec(kVideoCodecs, track.CodecID);
