@@ -76,9 +76,11 @@ EndCalls& GetEndCalls() {
 
 QtMessageHandler otherMessages;
 
-void DropRuntimeFolderWarnings(QtMsgType type, const QMessageLogContext& context, const QString& message) {
-    // Terminals of root and of services have no runtime folder, and nothing here needs one.
-    if (!message.startsWith("QStandardPaths:")) otherMessages(type, context, message);
+/// Terminals of root and of services have no runtime folder, and nothing here needs one. Those of other
+/// machines bring a locale that isn't installed, and Qt takes one that is.
+void DropWarningsAboutTerminals(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+    if (!message.startsWith("QStandardPaths:") && !message.startsWith("Detected locale"))
+        otherMessages(type, context, message);
 }
 
 /// Qt shares work on larger images among the threads of its pool, and waits for ever when none can start. So
@@ -96,7 +98,7 @@ void MakeApplication() {
     static char* arguments[] = {name, option, value, nullptr};
     static int count = 3;
     const std::string numbers = std::setlocale(LC_NUMERIC, nullptr);
-    otherMessages = qInstallMessageHandler(DropRuntimeFolderWarnings);
+    otherMessages = qInstallMessageHandler(DropWarningsAboutTerminals);
     new QGuiApplication(count, arguments);  // for the life of the process: anything may stand on it
     StartImageThread();
     qInstallMessageHandler(otherMessages);
