@@ -3,6 +3,7 @@
 #include "platform/base/MainLoop.h"
 #include "support/Frames.h"
 #include "support/NumberedClip.h"
+#include "support/TurnedMovie.h"
 
 #include <cmath>
 
@@ -343,11 +344,9 @@ TEST(Sources, LooksAsInAnotherPlayer) {
     ScratchFolder folder;
     const std::string output = folder / "output.mp4";
     for (const Case& c : cases) {
-        std::string source = MakeClip(folder / "source.mov", c.coding, 2, "640x360", "25");
-        if (c.rotation) {  // is written for copied pictures only
-            RunFFmpeg("-i " + Quoted(source) + " -c copy -metadata:s:v rotate=" + std::to_string(c.rotation) +
-                      " " + Quoted(folder / "turned.mov"));
-            source = folder / "turned.mov";
+        const std::string source = MakeClip(folder / "source.mov", c.coding, 2, "640x360", "25");
+        if (c.rotation) {
+            TurnMovie(source, c.rotation);
             ASSERT_EQ(Probe(source, "-select_streams v -show_streams").at(0).at("rotation"),
                       std::to_string(c.rotation == 180 ? -180 : c.rotation));
         }
@@ -403,9 +402,9 @@ TEST(Sources, HasTheShapeThatItsContainerCorrects) {
     ScratchFolder folder;
     const std::string wide = MakeClip(folder / "wide.mp4", "-c:v libx264 -aspect 16:9", 1, "720x576");
     const std::string output = folder / "output.mp4", film = folder / "film.mov";
-    for (const auto& [turn, width] : {std::pair("0", "768"), std::pair("90", "540")}) {
-        RunFFmpeg("-i " + Quoted(wide) + " -c copy -aspect 4:3 -metadata:s:v rotate=" + turn + " " +
-                  Quoted(film));
+    for (const auto& [turn, width] : {std::pair(0, "768"), std::pair(90, "540")}) {
+        RunFFmpeg("-i " + Quoted(wide) + " -c copy -aspect 4:3 " + Quoted(film));
+        TurnMovie(film, turn);
         ASSERT_EQ(ExportJob().ExportMovie(film, output), noErr);
         EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), width);
     }
@@ -565,7 +564,7 @@ TEST(Sources, KeepsTheChannelsThatABroadcastGetsLater) {
 
 TEST(Sources, PassesSurroundOn) {
     ScratchFolder folder;
-    const std::string source = folder / "source.mp4", output = folder / "output.m4v";
+    const std::string source = folder / "source.mkv", output = folder / "output.m4v";
     for (const std::string start : {"0", "3"}) {
         SCOPED_TRACE("audio from " + start + " s on");
         RunFFmpeg("-f lavfi -i testsrc2=s=320x180:d=5 -itsoffset " + start +

@@ -4,6 +4,7 @@
 #include "media/TrackChoice.h"
 #include "movies/decode/FrameReader.h"
 #include "support/Tools.h"
+#include "support/TurnedMovie.h"
 
 #include <gmock/gmock.h>
 
@@ -119,10 +120,9 @@ TEST(MovieInspection, OneOfSeveralPicturesIsTheFilm) {
         path);
     EXPECT_EQ(Inspect(path).video.streamID, 2) << "the first are slides";
 
-    const std::string turned = folder / "turned.mov";
     RunFFmpeg(kInputs + std::string("-map 0 -c:v mpeg4 ") + path);
-    RunFFmpeg("-i " + path + " -c copy -metadata:s:v rotate=90 " + turned);
-    video = Inspect(turned).video;
+    TurnMovie(path, 90);
+    video = Inspect(path).video;
     EXPECT_EQ(std::tuple(video.width, video.height, video.pixelRatio), std::tuple(180, 320, 1.0))
         << "upright";
 

@@ -2,6 +2,7 @@
 #include "movies/player/FrameTimes.h"
 #include "movies/player/MoviePlayer.h"
 #include "support/NumberedClip.h"
+#include "support/TurnedMovie.h"
 
 #include <random>
 
@@ -181,9 +182,7 @@ TEST(PlaybackReader, ASeekReadsNoAudioBeforeItsFrameHoweverLongThatStands) {
 TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
     const ScratchFolder folder;
     std::ofstream(folder / "turned.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHello\n";
-    MakeClip(folder / "plain.mp4", "-an", 3);
-    RunFFmpeg("-i " + Quoted(folder / "plain.mp4") + " -c copy -metadata:s:v rotate=90 " +
-              Quoted(folder / "turned.mp4"));
+    TurnMovie(MakeClip(folder / "turned.mp4", "-an", 3), 90);
     const auto movie = Open(folder / "turned.mp4");
     Watched watched(*movie);
     watched.Seek(35 * kFrame);
