@@ -1,6 +1,7 @@
 #include "media/bitstream/H264AnnexB.h"
 #include "media/mp4/ImageDescription.h"
 #include "media/mp4/SampleDescription.h"
+#include "support/CodedPictures.h"
 #include "support/Tools.h"
 
 #include <algorithm>
@@ -92,7 +93,7 @@ TEST(H264AnnexBOnce, ChangedTimingReachesTheRecord) {
     }
     ASSERT_GT(ConvertLength4NALsInPlace(rest), 0);
     WriteWholeFile(copy, Concatenated(ConvertAVCCToAnnexB(BuildAVCCFromStreamInfo(info)), rest));
-    EXPECT_EQ(Probe(copy, "-show_streams").at(0).at("r_frame_rate"), "24000/1001");
+    EXPECT_NEAR(ProbeFrameRate(copy), 24000 / 1001., 1e-6);
 }
 
 TEST(H264AnnexBOnce, MalformedInputGivesNothing) {

@@ -23,20 +23,22 @@ TEST(VC1Headers, AgreeWithFFprobe) {
     ScratchFolder scratch;
     const std::string path = scratch / "clip.vc1";
     const BitWriter keyFrame = BitWriter().Bits(3, 0b110).Bits(32, 0);
-    for (const Stream& stream : {Stream{1920, 1080, 1, 1, 2}, {720, 576, 2, 2, 1}, {720, 480, 15, 5, 2}}) {
+    // Raw streams have no clock, and some versions of ffprobe round the rate or count fields.
+    for (const auto& [stream, rate] : {std::pair(Stream{1920, 1080, 1, 1, 2}, 24 / 1.001),
+                                       {Stream{720, 576, 2, 2, 1}, 25},
+                                       {Stream{720, 480, 15, 5, 2}, 60 / 1.001}}) {
         SCOPED_TRACE(stream.width);
         const std::vector<uint8_t> bytes = MakeStream(stream, 0, keyFrame);
         WriteWholeFile(path, bytes);
         VC1StreamInfo info;
         ASSERT_EQ(ParseVC1Stream(bytes, info), noErr);
         ProbeRow probed = Probe(path, "-show_streams").at(0);
-        double rate = 0, divisor = 0, width = 0, height = 0;
-        sscanf(probed["r_frame_rate"].c_str(), "%lf/%lf", &rate, &divisor);
+        double width = 0, height = 0;
         sscanf(probed["sample_aspect_ratio"].c_str(), "%lf:%lf", &width, &height);
         EXPECT_EQ(std::to_string(info.width) + "x" + std::to_string(info.height),
                   probed["width"] + "x" + probed["height"]);
         EXPECT_DOUBLE_EQ(info.pixelRatio, height / width);
-        EXPECT_NEAR(90000 / info.sequenceFrameDuration, rate / divisor, 1e-6);
+        EXPECT_NEAR(90000 / info.sequenceFrameDuration, rate, 1e-6);
         EXPECT_EQ(info.color_prim == 1 && info.matrix_coef == 1, probed["color_space"] == "bt709");
     }
 }

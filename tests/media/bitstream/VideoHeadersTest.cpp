@@ -3,6 +3,7 @@
 #include "media/bitstream/H264Headers.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
+#include "support/CodedPictures.h"
 #include "support/FieldVideo.h"
 #include "support/Tools.h"
 
@@ -49,13 +50,11 @@ StreamProperties ProbeProperties(const std::string& path) {
     const ProbeRow stream = Probe(path, "-show_streams").at(0);
     properties.stream =
         StreamText(std::stoi(stream.at("width")), std::stoi(stream.at("height")),
-                   1 / Quotient(stream.at("sample_aspect_ratio"), 1), Quotient(stream.at("r_frame_rate"), 0),
+                   1 / Quotient(stream.at("sample_aspect_ratio"), 1), ProbeFrameRate(path),
                    ColorNumber(stream.at("color_primaries")), ColorNumber(stream.at("color_transfer")),
                    ColorNumber(stream.at("color_space")));
-    std::vector<ProbeRow> frames = Probe(path, "-show_frames");
-    std::erase_if(frames, [](const ProbeRow& row) { return !row.contains("pict_type"); });
-    std::ranges::stable_sort(frames, {},
-                             [](const ProbeRow& row) { return std::stoi(row.at("coded_picture_number")); });
+    std::vector<ProbeRow> frames = ProbeCodedPictures(path);
+    std::ranges::sort(frames, {}, [](const ProbeRow& row) { return std::stoi(row.at("packet")); });
     for (const ProbeRow& frame : frames) {
         properties.AddPicture(frame.at("pict_type")[0], frame.at("interlaced_frame") == "1",
                               frame.at("top_field_first") == "1", std::stoi(frame.at("repeat_pict")));
@@ -178,8 +177,9 @@ struct Case {
     StreamProperties (*read)(const std::vector<uint8_t>& bytes);
 };
 
-const std::string kColor709 = " -color_primaries bt709 -color_trc bt709 -colorspace bt709";
-const std::string kColor601 = " -color_primaries smpte170m -color_trc smpte170m -colorspace smpte170m";
+const std::string kColor709 = " -vf setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709";
+const std::string kColor601 =
+    " -vf setparams=color_primaries=smpte170m:color_trc=smpte170m:colorspace=smpte170m";
 
 const Case kCases[] = {
     {"m1v", "352x288", "25", "-c:v mpeg1video -bf 2 -aspect 4:3", ReadMPEG2},
@@ -338,10 +338,8 @@ TEST(VideoHeaders, H264PictureOrderIsTheOneOnScreen) {
         std::ranges::sort(pictures);
         std::vector<int> seen, expected;
         for (const auto& picture : pictures) seen.push_back(picture[2]);
-        for (const ProbeRow& frame : Probe(path, "-show_frames")) {
-            if (frame.contains("coded_picture_number"))
-                expected.push_back(std::stoi(frame.at("coded_picture_number")));
-        }
+        for (const ProbeRow& frame : ProbeCodedPictures(path))
+            expected.push_back(std::stoi(frame.at("packet")));
         EXPECT_EQ(seen, expected);
     }
 }

@@ -6,6 +6,7 @@
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/demuxing/SoundFollower.h"
 #include "media/sources/Probes.h"
+#include "support/CodedPictures.h"
 #include "support/Tools.h"
 
 #include <cmath>
@@ -68,7 +69,7 @@ int32_t StreamID(const ProbeRow& stream, const MPSFileInfo& info) {
     return id < 0x100 ? 0x100 + id : id & 0xFF;
 }
 
-void ExpectVideo(const ProbeRow& stream, const MPSVideoInfo& video) {
+void ExpectVideo(const std::string& path, const ProbeRow& stream, const MPSVideoInfo& video) {
     EXPECT_EQ(video.codec, NameOf(stream).codec);
     EXPECT_EQ(video.width, std::stoi(stream.at("width")));
     EXPECT_EQ(video.height, std::stoi(stream.at("height")));
@@ -76,7 +77,7 @@ void ExpectVideo(const ProbeRow& stream, const MPSVideoInfo& video) {
     if (sampleAspect > 0) {
         EXPECT_NEAR(video.pixelRatio, 1 / sampleAspect, 0.001);
     }
-    EXPECT_NEAR(video.frameRate, Ratio(stream.at("r_frame_rate")), 0.001);
+    EXPECT_NEAR(video.frameRate, ProbeFrameRate(path), 0.001);
     const std::string order = Field(stream, "field_order");
     if (order != "unknown") {
         EXPECT_EQ(video.interlaced, order != "progressive") << order;
@@ -106,7 +107,7 @@ void ExpectAgreesWithFFprobe(const std::string& path, int32_t program = 0) {
         SCOPED_TRACE(name.ffprobe);
         if (type == "video") {
             EXPECT_EQ(info.video.streamID, id);
-            ExpectVideo(stream, info.video);
+            ExpectVideo(path, stream, info.video);
         } else if (type == "audio") {
             ++audio;
             const auto entry = std::find_if(info.audio.begin(), info.audio.end(),
@@ -203,7 +204,8 @@ TEST(MPEGAnalysis, TransportStreams) {
         {"mpeg4.ts", "-c:v mpeg4 -bf 2 -c:a libmp3lame"},
         {"mpeg2.m2ts", "-c:v mpeg2video -bf 2 -c:a ac3 -mpegts_m2ts_mode 1"},
         {"bluray.m2ts",
-         "-map 0 -map 1 -map 1 -c:v libx264 -colorspace bt709 -color_primaries bt709 -color_trc bt709 "
+         "-map 0 -map 1 -map 1 -c:v libx264 -vf "
+         "setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709 "
          "-c:a:0 pcm_bluray -c:a:1 truehd -strict -2 -ac 2 -mpegts_m2ts_mode 1"},
         {"latm.ts", "-c:v libx264 -c:a aac -mpegts_flags latm"},
         {"enhanced.ts",

@@ -4,6 +4,7 @@
 
 #include "Lib/AV/codecs/CodecInstance.h"
 #include "Lib/AV/codecs/CodecRegistry.h"
+#include "support/CodedPictures.h"
 #include "support/Frames.h"
 
 #include <cmath>
@@ -38,13 +39,13 @@ struct CodedClip {
     /// Of 4:2:2 pictures every other chroma row counts.
     CodedClip& AppendFile(const std::string& path) {
         const Bytes raw = FFmpegBytes("-i " + Quoted(path) + " -fps_mode passthrough -f rawvideo");
-        for (auto next = raw.begin(); const ProbeRow& frame : Probe(path, "-show_frames")) {
+        for (auto next = raw.begin(); const ProbeRow& frame : ProbeCodedPictures(path)) {
             const auto number = [&](const char* key) { return std::stoi(frame.at(key)); };
             TestPicture& picture = pictures.emplace_back();
             picture = {number("width"),
                        number("height"),
                        {number("interlaced_frame"), number("top_field_first"), number("repeat_pict")},
-                       std::ssize(units) + number("coded_picture_number"),
+                       std::ssize(units) + number("packet"),
                        {next, next + number("width") * number("height")}};
             next += std::ssize(picture.pixels);
             const int rowStep = frame.at("pix_fmt") == "yuv422p" ? picture.width : picture.width / 2;

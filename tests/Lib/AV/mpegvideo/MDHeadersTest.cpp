@@ -2,6 +2,7 @@
 #include "Lib/AV/mpegvideo/headers/MDHeaderParsers.h"
 #include "Lib/AV/mpegvideo/records/MDScanTables.h"
 #include "support/BitWriter.h"
+#include "support/CodedPictures.h"
 
 namespace av {
 
@@ -73,7 +74,8 @@ TEST(MPEGVideoHeaders, AgreeWithFFprobe) {
     for (const char* coding :
          {"-s 720x576 -r 25 -aspect 16:9 -c:v mpeg2video -b:v 5M -maxrate 5M -bufsize 1835008",
           "-s 352x240 -r 30000/1001 -aspect 4:3 -c:v mpeg2video -pix_fmt yuv422p -flags +ildct",
-          "-s 1920x1080 -r 24 -c:v mpeg2video -b:v 30M -maxrate 30M -bufsize 9781248 -color_primaries bt709",
+          "-s 1920x1080 -r 24 -c:v mpeg2video -b:v 30M -maxrate 30M -bufsize 9781248 -vf "
+          "setparams=color_primaries=bt709",
           "-s 352x288 -r 25 -c:v mpeg1video -f mpeg1video"}) {
         RunFFmpeg(std::string("-f lavfi -i testsrc2 -frames:v 1 ") + coding + " " + path);
         CodedFrameSource source(ReadWholeStream(path));
@@ -91,7 +93,7 @@ TEST(MPEGVideoHeaders, AgreeWithFFprobe) {
         EXPECT_EQ(sequence->isMPEG2, stream.at("codec_name") == "mpeg2video");
         EXPECT_EQ(std::to_string(sequence->width), stream.at("width"));
         EXPECT_EQ(std::to_string(sequence->height), stream.at("height"));
-        EXPECT_NEAR(sequence->frameRate, ratio("r_frame_rate", '/'), 1e-9);
+        EXPECT_NEAR(sequence->frameRate, ProbeFrameRate(path), 1e-9);
         EXPECT_NEAR(1 / sequence->pelAspectRatio, ratio("sample_aspect_ratio", ':'), 0.02) << coding;
         EXPECT_EQ(sequence->chromaFormat, stream.at("pix_fmt") == "yuv422p" ? 2 : 1);
         EXPECT_EQ(sequence->colorPrimaries == 1,
