@@ -134,7 +134,7 @@ TEST(KavelConvert, CutsFilmsThatHaveTheirHeadersOnlyOnce) {
 TEST(KavelConvert, LosesNothingBetweenThePiecesOfARawStream) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
-ff $V -q 2 a.m2v; ff $V -c:v libx264 -bf 2 b.h264
+ff $V -q 2 a.m2v; ff $V -c:v libx264 -bf 2 -crf 20 b.h264
 for film in a.m2v b.h264; do
   split -n 4 -d --additional-suffix=.${film#*.} $film $film
   kavel-convert --encoder QT --join $film?*

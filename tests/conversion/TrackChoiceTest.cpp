@@ -197,7 +197,7 @@ TEST(TrackChoice, TheNamedFormatDecidesOnSubtitles) {
         show() {
             kavel-convert --encoder QT --to out --replace "$@" film.mp4 >/dev/null
             ffprobe -v error -f lavfi movie=out/film.mp4,signalstats -show_entries frame_tags=lavfi.signalstats.YMAX \
-                -of csv=p=0 | sort -n | tail -1 | awk '{print ($1 > 150) ? "subtitles" : "none"}'
+                -of csv=p=0 | sort -n | tail -1 | awk '{print ($1 + 0 > 150) ? "subtitles" : "none"}'
         }
         mkdir out; show; show --preset IpdB; show --preset On; show --preset On --subtitle off; show --preset Never
         show --preset Never --subtitle de; show --subtitle no)sh");

@@ -289,7 +289,7 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "", "", 3},
     {"SlideShowInTransportStream", "ff -f lavfi -i testsrc2=s=176x144:r=1/20:d=100 -c:v libx264 in.ts"},
     {"SlideShowWithMusicInTransportStream",
-     "ff -f lavfi -i testsrc2=s=176x144:r=1/11:d=33 -f lavfi -i sine=d=33 -r 25 -fps_mode passthrough "
+     "ff -f lavfi -i testsrc2=s=176x144:r=1/11:d=33 -f lavfi -i sine=d=33 -fps_mode passthrough "
      "-enc_time_base:v 1/25 -c:v mpeg2video in.ts"},
     {"SlideShowWhoseMusicComesFirst",
      "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=35 -f lavfi -i sine=d=34 -c:v libx264 in.ts"},
@@ -303,7 +303,7 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "", "good.mov"},
     {"ClockThatJumpsBeforeABPicture",  // which is shown before the jump all the same
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=7"
-ff $film -vf "settb=1/100,setpts='PTS+gte(N,121)*80'" -fps_mode passthrough -enc_time_base 1/100 -c:v mpeg4 good.mov)sh" +
+ff $film -vf "settb=1/100,setpts='PTS+gte(N,121)*80'" -fps_mode passthrough -enc_time_base 1/100 -c:v mpeg4 -bsf:v setts=duration=4 good.mov)sh" +
          WithJumpOfClock(120, 72'000),
      "", "good.mov"},
     {"ClockThatGoesBackBehindABPicture",  // but is told behind the next one
@@ -388,7 +388,7 @@ ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(
     {"JoinedRecordingsThatOverlap",  // by two seconds; sound goes on, and pictures with the next key picture
      R"sh(coding="-c:v libx264 -bf 0 -g 40 -sc_threshold 0 -c:a mp2"; ff $V $A $coding a.ts; ff $V $A $coding -output_ts_offset 1 b.ts; edit b.ts "del d[:)sh" +
          kPictures + R"sh([1]]"; cat a.ts b.ts >in.ts
-ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+between(n,114,148)',settb=1/1000,setpts='PTS-gte(N,75)*8'" -fps_mode passthrough -enc_time_base 1/1000 good.mov)sh",
+ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+between(n,114,148)',settb=1/1000,setpts='PTS-gte(N,75)*8'" -fps_mode passthrough -enc_time_base 1/1000 -c:v mpeg4 -bsf:v setts=duration=40 good.mov)sh",
      "", "good.mov"},
     {"H264CutWhereItsOrderGoesBack",  // at a key picture that doesn't begin it anew
      R"sh(film="-f lavfi -i testsrc2=s=176x144:r=25:d=6"
@@ -407,7 +407,7 @@ for p in range(0, len(whole), 188):
      "", "good.mov"},
     {"TransportStreamOfTwoAspects",
      "ff $V -aspect 4:3 -c:v mpeg2video a.ts; ff $V -aspect 16:9 -c:v mpeg2video b.ts; cat a.ts b.ts >in.ts; "
-     "ff -stream_loop 1 -i a.ts good.mov",
+     "ff $V $V -filter_complex concat good.mov",
      "", "good.mov"},
     {"ProResInASF", "ff $V good.mov; ff $V -c:v prores in.wmv", "ProRes", "good.mov"},
     {"MPEG2InASF", "ff $V good.mov; ff $V -c:v mpeg2video in.wmv", "", "good.mov"},
@@ -419,8 +419,8 @@ for p in range(0, len(whole), 188):
      "", "good.mov"},
     {"LateAudioInNUT", kLateAudio + "in.nut", "duration: 3.0", "good.mov"},
     {"LateAudioUnderOnePicture",
-     kLateAudio + "-frames:v 1 -c:v libx264 -c:a aac in.mkv; ff -i good.mov -frames:v 1 -c copy one.mov", "",
-     "one.mov"},
+     kLateAudio + "-frames:v 1 -c:v libx264 -c:a aac in.mkv; ff -i good.mov -an -frames:v 1 -c copy one.mov",
+     "", "one.mov"},
     {"MusicBehindTheLastPicture", "ff $V -f lavfi -i sine=d=4.5 -c:v libx264 -c:a aac in.mkv"},
     {"SpeechThatPausesBehindTheLastPicture",
      "ff $V -f lavfi -i sine=d=9 -af \"aselect='lt(t,4)+gt(t,7)'\" -c:v libx264 -c:a aac in.mkv"},

@@ -97,7 +97,8 @@ TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
 
 TEST(DecodedSources, PicturesHaveTheColorsThatOnlyTheContainerTells) {
     ScratchFolder scratch;
-    const std::string colors = " -color_range pc -color_primaries 1 -color_trc 1 -colorspace 1";
+    const std::string colors =
+        " -color_range pc -vf setparams=range=pc:color_primaries=bt709:color_trc=bt709:colorspace=bt709";
     for (const auto& [name, codec] : {std::pair("film.mkv", "ffv1"), std::pair("film.mp4", "mpeg4")}) {
         std::unique_ptr<Movie> movie;
         ASSERT_EQ(OpenMovieFromSource(
@@ -147,12 +148,18 @@ TEST(DecodedSources, PixelsHaveTheShapeThatAnAVIFileTellsUnlessTheCodecKnowsBett
     }
 }
 
+constexpr char kKeep = 0, kTellsNone = -1;  // layouts
+
 /// Gives the layout of the film's audio another number.
 void SetLayoutTag(const std::string& path, char tag) {
     std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
     std::stringstream bytes;
     bytes << file.rdbuf();
     const size_t chan = bytes.str().find("chan");
+    if (tag == kTellsNone) {
+        if (chan != std::string::npos) file.seekp(std::streamoff(chan)) << "free";
+        return;
+    }
     ASSERT_NE(chan, std::string::npos);
     file.seekp(std::streamoff(chan + 9));
     file.put(tag);
@@ -160,7 +167,6 @@ void SetLayoutTag(const std::string& path, char tag) {
 
 TEST(DecodedSources, EachChannelIsHeardOnItsSide) {
     // Left and right speaker 0.1 and 0.2, centre 0.04, surround 0.02 and 0.01, subwoofer 0.3.
-    constexpr char kKeep = 0;
     constexpr double kSide = std::numbers::sqrt2 / 2;
     const struct {
         const char *name, *codec, *channels;
@@ -174,7 +180,7 @@ TEST(DecodedSources, EachChannelIsHeardOnItsSide) {
         {"quad.mkv", "flac", "0.1|0.2|0.02|0.01:c=quad", 0, 0.02},
         {"masked.mkv", "flac", "0.1|0.2|0.04|0:c=4.0", 0.04, 0},
         {"front.mkv", "pcm_s16le", "0.1|0.2|0.04:c=3.0", 0.04, 0},
-        {"ten.mov", "pcm_s16le", "0.1|0.2|0.02|0.01|0|0|0|0|0|0", 0, 0.02},
+        {"ten.mov", "pcm_s16le", "0.1|0.2|0.02|0.01|0|0|0|0|0|0", 0, 0.02, kTellsNone},
     };
     ScratchFolder scratch;
     for (const auto& film : kFilms) {
@@ -217,7 +223,7 @@ TEST(DecodedSources, PicturesThatShareTimestampsAreSpreadInTheOrderOfShowing) {
     constexpr char kPyramid[] =
         "-an -c:v libx264 -x264-params b-adapt=0:bframes=7:b-pyramid=normal:keyint=20";
     constexpr char kFourEach[] = "pts='floor(PTS/160)*160':dts='floor(DTS/160)*160'";
-    const std::string kFourEachInMP4 = "pts='floor(PTS/2560)*2560':dts='floor(DTS/2560)*2560'";
+    const std::string kFourEachInMP4 = "pts='floor(PTS/2048)*2048':dts='floor(DTS/2048)*2048'";
     const struct {
         const char* name;
         const char* coding;
@@ -236,8 +242,10 @@ TEST(DecodedSources, PicturesThatShareTimestampsAreSpreadInTheOrderOfShowing) {
     ScratchFolder scratch;
     for (const auto& [name, coding, clock] : kFilms) {
         SCOPED_TRACE(name);
-        const std::string whole = MakeClip(scratch / "whole.mkv", coding, kPictures / 25.0);
+        // In the same container, and so with the same clock as the copy.
         const std::string path = scratch / name;
+        const std::string whole =
+            MakeClip(scratch / ("whole-" + std::string(name)), coding, kPictures / 25.0);
         RunFFmpeg("-y -i " + whole + " -c copy -bsf:v setts=" + clock + " " + path);
         const std::vector<uint8_t> expected = FFmpegBytes("-i " + whole + " -vsync 0 -f rawvideo");
         const auto pictureSize = ptrdiff_t(expected.size() / kPictures);

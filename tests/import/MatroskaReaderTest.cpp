@@ -95,9 +95,10 @@ TEST(MatroskaReader, AudioKeepsItsLengthWhereTheContainerDoesNotTellTheRate) {
 
 TEST(MatroskaReader, HeadersThatMissOrMistakeSomething) {
     ScratchFolder folder;
-    const std::string path =
-        MakeClip(folder / "clip.mkv", "-c:v mpeg4 -c:a ac3 -cluster_time_limit 500 -output_ts_offset 1");
-    const auto whole = ReadWholeFile(path);
+    const std::string source = MakeClip(folder / "whole.mkv",
+                                        "-c:v mpeg4 -c:a ac3 -cluster_time_limit 500 -output_ts_offset 1"),
+                      path = folder / "clip.mkv";
+    const auto whole = ReadWholeFile(source);
     using Bytes = std::vector<uint8_t>;
     const Bytes language = {0x9C, 0x81, 0, 0x22, 0xB5, 0x9C, 0x83, 'u', 'n', 'd'};
     const struct {
@@ -120,10 +121,11 @@ TEST(MatroskaReader, HeadersThatMissOrMistakeSomething) {
         const auto movie = BuildMovie(path);
         ASSERT_TRUE(movie);
         ASSERT_EQ(movie->GetTrackCount(), 2u);
-        ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0");
-        ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
+        const std::string& judged = std::string_view(what) == "no PixelWidth" ? source : path;  // or refused
+        ExpectSamplesArePackets(movie->GetTrack(0), judged, "v:0");
+        ExpectSamplesArePackets(movie->GetTrack(1), judged, "a:0");
         EXPECT_EQ(std::to_string(int(movie->GetTrack(0).GetWidth())),
-                  Probe(path, "-select_streams v:0 -show_streams").at(0).at("width"));
+                  Probe(judged, "-select_streams v:0 -show_streams").at(0).at("width"));
     }
 }
 
@@ -413,7 +415,7 @@ std::vector<std::string> GetShownTexts(const Track& track) {
 
 TEST(MatroskaReader, TextSubtitlesOfAllKinds) {
     ScratchFolder folder;
-    const std::string video = MakeClip(folder / "video.mkv", "-c:v libx264 -c:a aac", 4);
+    const std::string video = MakeClip(folder / "video.mkv", "-c:v libx264 -c:a flac", 4);
     const std::string srt = folder / "a.srt", ass = folder / "b.ass", path = folder / "film.mkv";
     std::ofstream(srt) << "1\n00:00:00,500 --> 00:00:01,500\nGrüße\n\n"
                           "2\n00:00:02,000 --> 00:00:03,000\n<i>two</i>\n\n";

@@ -68,7 +68,7 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
                double(mediaTime - edit.mediaStart) / media.GetTimeScale();
     };
     // Movies begin with the file's first picture or audio.
-    const double start = std::max(std::stod(Probe(path, "-show_format").at(0).at("start_time")), 0.0);
+    const double start = std::stod(Probe(path, "-show_format").at(0).at("start_time"));
     for (size_t i = 0; i < packets.size(); ++i) {
         SCOPED_TRACE("packet " + std::to_string(i));
         const auto entry = samples.GetEntry(i);

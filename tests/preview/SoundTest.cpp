@@ -152,7 +152,7 @@ const Case kCases[] = {
     {"EAC3", "a.ts", "-c:a eac3 -b:a 448k"},
     {"DTS", "a.ts", "-c:a dca -b:a 1509k"},
     {"AAC", "a.ts", "-c:a aac -b:a 384k"},
-    {"TrueHD", "a.m2ts", "-c:a truehd -sample_fmt s32"},
+    {"TrueHD", "a.m2ts", "-c:a truehd"},
     {"DVDIn16Bits", "a.vob", "-c:a pcm_dvd -sample_fmt s16"},
     {"DVDIn24Bits", "a.vob", "-c:a pcm_dvd -sample_fmt s32"},
     {"HDDVD", "a.vob", "-threads 8 -c:a pcm_dvd -sample_fmt s16 -muxrate 30240k"},

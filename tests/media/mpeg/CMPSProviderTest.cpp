@@ -359,8 +359,9 @@ TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
 TEST(CMPSProvider, NoPictureIsDecodedAfterItIsShown) {
     constexpr int64_t kLateness = 90000 / 8;
     const ScratchFolder folder;
-    const std::string path =
-        MakeClip(folder / "a.vob", "-c:v mpeg2video -g 15 -bsf:v setts=pts=PTS+1 -an -f vob", 4, "352x288");
+    const std::string path = folder / "a.vob";
+    RunFFmpeg("-i " + MakeClip(folder / "b.vob", "-c:v mpeg2video -g 15 -an -f vob", 4, "352x288") +
+              " -c copy -bsf:v setts=pts=PTS+1 -f vob " + path);  // so that it tells both times
     ForgetTimesBetweenKeyFrames(path);
     const std::vector<Unit> right = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
     // Disc writers may count on with the old rate where another one begins.

@@ -31,7 +31,7 @@ TEST(DVAudio, EqualsThatOfFFmpeg) {
         const std::string path = folder / "a.dv";
         RunFFmpeg(
             "-f lavfi -i testsrc2=duration=0.5 -f lavfi -i "
-            "sine=440:duration=0.5,aeval='val(0)|random(0)-0.5' "
+            "sine=440:duration=0.6,aeval='val(0)|random(0)-0.5' "
             "-target " +
             std::string(system) + "-dv " + Quoted(path));
         std::vector<uint8_t> file = ReadWholeFile(path);

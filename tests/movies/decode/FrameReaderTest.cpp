@@ -56,7 +56,7 @@ std::vector<double> ProbeTimes(const std::string& path) {
 struct Clip {
     const char* name;
     const char* coding;
-    int samplesBefore = 0;  // that the judge plays although they lie before the start
+    int samplesBefore = 0;  // that older judges play although they lie before the start
 };
 
 class FrameReaderTest : public testing::TestWithParam<Clip> {
@@ -77,7 +77,9 @@ TEST_P(FrameReaderTest, DecodesWhatTheForeignDecoderDoes) {
     const std::string format = reader->GetAudio()->codec.codec == "aac" ? "f32le" : "s16le";
     std::vector<uint8_t> audio =
         FFmpegBytes("-i " + path + " -map a:0 -f " + format + " -acodec pcm_" + format);
-    audio.erase(audio.begin(), audio.begin() + GetParam().samplesBefore * 4);
+    const size_t before = size_t(GetParam().samplesBefore) * 4;
+    if (audio.size() >= film.audio.size() + before)
+        audio.erase(audio.begin(), audio.begin() + ptrdiff_t(before));
     ASSERT_GE(audio.size() + 64, film.audio.size());
     EXPECT_LT(audio.size(), film.audio.size() + 2048 * 8);
     audio.resize(film.audio.size());
@@ -373,7 +375,8 @@ TEST(FrameReader, FollowsAnAudioClockThatIsOff) {
     const std::string path = scratch / "a.mkv";
     for (const double speed : {1.0025, 0.9975}) {
         SCOPED_TRACE(speed);
-        RunFFmpeg("-f lavfi -i sine=f=441:d=40 -c:a pcm_s16le -bsf:a \"setts=ts=TS*" + std::to_string(speed) +
+        RunFFmpeg("-f lavfi -i sine=f=441:d=40 -c:a pcm_s16le " + (scratch / "even.mkv"));
+        RunFFmpeg("-i " + (scratch / "even.mkv") + " -c copy -bsf:a \"setts=ts=TS*" + std::to_string(speed) +
                   "+200*gte(TS\\,20000)\" " + Quoted(path));
         const auto reader = FrameReader::Open(*OpenMovie(path));
         std::vector<double> samples;
@@ -542,7 +545,16 @@ protected:
 };
 
 TEST_P(MPEGReaderTest, DecodesAndSeeksInStreams) {
-    const std::string path = MakeClip(scratch_ / GetParam().name, GetParam().coding, 8);
+    std::string path = MakeClip(scratch_ / GetParam().name, GetParam().coding, 8);
+    if (GetParam().name == std::string_view("shared.ts")) {  // four pictures have one timestamp
+        const std::string start = Probe(path, "-select_streams v:0 -show_packets").at(0).at("pts");
+        const auto round = [&](const std::string& stamp) {
+            return "'floor((" + stamp + "-" + start + ")/14400)*14400+" + start + "'";
+        };
+        path = scratch_ / "copy.ts";
+        RunFFmpeg("-i " + (scratch_ / "shared.ts") + " -c copy -copyts -bsf:v setts=pts=" + round("PTS") +
+                  ":dts=" + round("DTS") + " " + path);
+    }
     const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr});
     ASSERT_TRUE(reader->GetVideo());
     const Film film = ReadAll(*reader);
@@ -569,9 +581,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Clip{"avc.ts", "-c:v libx264 -bf 2 -g 25 -c:a ac3"},
                     Clip{"dvd.mpg", "-f dvd -c:v mpeg2video -bf 2 -g 15 -c:a mp2"},
                     Clip{"one.mpg", "-f mpeg -c:v mpeg1video -g 12 -c:a mp2"},
-                    Clip{"shared.ts",
-                         "-c:v libx264 -bf 2 -g 25 -c:a ac3 -bsf:v "
-                         "setts=pts='floor(PTS/14400)*14400':dts='floor(DTS/14400)*14400'"}),
+                    Clip{"shared.ts", "-c:v libx264 -bf 2 -g 25 -c:a ac3"}),
     [](const auto& info) {
         return std::string(info.param.name).substr(0, std::string(info.param.name).find('.'));
     });

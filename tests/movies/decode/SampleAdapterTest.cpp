@@ -79,7 +79,7 @@ void CompareAudio(const std::string& path, const Media& media) {
         format = frame.format;
         AppendAudio(bytes, frame);
     }
-    constexpr const char* kForms[] = {"", "u8", "s16le", "s32le", "s32le -c:a pcm_s64le", "f32le", "f64le"};
+    constexpr const char* kForms[] = {"", "u8", "s16le", "s32le", "data -c:a pcm_s64le", "f32le", "f64le"};
     const std::vector<uint8_t> theirs =
         FFmpegBytes("-flags2 skip_manual -i " + Quoted(path) + " -map 0:a:0 -f " + kForms[int(format)]);
     // Movies end their audio with the pictures, and some decoders leave their own beginning out.

@@ -138,8 +138,9 @@ TEST(Codecs, FramesTellTheirFacts) {
     ScratchFolder folder;
     const std::string path =
         MakeClip(folder / "facts.ts",
-                 "-an -vf scale=352:288,setdar=4/3,setfield=tff -c:v mpeg2video -flags +ilme+ildct "
-                 "-colorspace smpte170m -color_primaries smpte170m -color_trc smpte170m");
+                 "-an -vf scale=352:288,setdar=4/3,setfield=tff,"
+                 "setparams=colorspace=smpte170m:color_primaries=smpte170m:color_trc=smpte170m "
+                 "-c:v mpeg2video -flags +ilme+ildct");
     const std::vector<VideoFrame> frames = DecodePictures(path);
     ASSERT_FALSE(frames.empty());
     const VideoFrame& frame = frames.front();
@@ -157,7 +158,7 @@ TEST(Codecs, DamageIsToldOfTheSameFramesHoweverManyThreadsDecode) {
         SCOPED_TRACE(coding);
         // The same clip on every machine: some damage FFmpeg's threads really decode differently, each time.
         const std::string path =
-            MakeClip(folder / "a.mkv", "-an -c:v " + coding + " -threads 2 -bsf:v noise=2000", 4);
+            MakeClip(folder / "a.mkv", "-an -c:v " + coding + " -threads 2 -bsf:v noise=3000", 4);
         const auto findDamage = [&](int threads) {
             std::vector<int64_t> times;
             for (const VideoFrame& frame : DecodePictures(path, {.threads = threads}))
@@ -514,7 +515,8 @@ TEST(Codecs, ASentenceOnASilentTapeIsFound) {
     int64_t audio = 0;
     Packet packet;
     for (const int64_t start : {int64_t(0), kFirstSpoken - 10}) {
-        ASSERT_EQ(demuxer->Seek(0, start), kStatusOK);
+        const Rational ticks = demuxer->GetStreams()[0].timeBase;
+        ASSERT_EQ(demuxer->Seek(0, start * ticks.denominator / ticks.numerator / 25), kStatusOK);
         for (int pictures = 0; pictures < 100 && demuxer->Read(packet) == kStatusOK;) {
             pictures += packet.stream == 0;
             audio += packet.stream == 1;
@@ -640,9 +642,11 @@ TEST(Codecs, ConvertsTheRangeOfColorsAsFFmpegDoes) {
             ASSERT_TRUE(Scaler().Convert(frames[0], film));
             std::vector<uint8_t> bytes;
             AppendPicture(bytes, film);
+            // Newer versions of the filter take all gray for "pc", and leave only that as it is.
+            const std::string ranges = format == "gray" && range == "tv" ? "out_range=pc:in_range=pc"
+                                                                         : "out_range=tv:in_range=" + range;
             EXPECT_TRUE(SameBytes(
-                bytes, FFmpegBytes("-i " + Quoted(path) +
-                                   " -vf scale=flags=bicubic+accurate_rnd:out_range=tv:in_range=" + range +
+                bytes, FFmpegBytes("-i " + Quoted(path) + " -vf scale=flags=bicubic+accurate_rnd:" + ranges +
                                    ",format=yuv420p -f rawvideo")))
                 << format << " " << range;
         }

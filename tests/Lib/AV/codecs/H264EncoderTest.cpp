@@ -51,7 +51,9 @@ ProbeRow EncodeAndProbe(H264Encoder& encoder, const CodecDescription& descriptio
     EXPECT_GE(GetPSNR(FFmpegBytes("-i " + Quoted(folder / "out.h264") + " -fps_mode passthrough -f rawvideo"),
                       planar),
               30);
-    return Probe(folder / "out.h264", "-show_streams").at(0);
+    ProbeRow row = Probe(folder / "out.h264", "-show_streams").at(0);
+    row["rate"] = std::to_string(ProbeFrameRate(folder / "out.h264"));
+    return row;
 }
 
 std::string Pick(const ProbeRow& row, std::initializer_list<const char*> keys) {
@@ -61,24 +63,23 @@ std::string Pick(const ProbeRow& row, std::initializer_list<const char*> keys) {
 }
 
 TEST(H264Encoder, SettingsReachThePlatformsEncoder) {
-    const auto keys = {"profile",    "level", "has_b_frames", "r_frame_rate", "sample_aspect_ratio",
-                       "color_space"};
+    const auto keys = {"profile", "level", "has_b_frames", "rate", "sample_aspect_ratio", "color_space"};
     CodecDescription small = Describe(320, 240, 29.97f, 1200000);
     small.pictureFormat = kPicture2vuy;
     small.inversePixelRatio = 10.f / 11;
     EXPECT_EQ(Pick(EncodeAndProbe(*std::make_unique<CICMH264Encoder>(), small), keys),
-              "Constrained Baseline;22;0;30000/1001;10:11;smpte170m;");
+              "Constrained Baseline;22;0;29.970030;10:11;smpte170m;");
     CodecDescription wide = Describe(736, 96, 25, 1200000);
     wide.bitstreamForm = kBitstreamLengthPrefixed;
     EXPECT_EQ(Pick(EncodeAndProbe(*std::make_unique<CICMH264Encoder>(), wide), keys),
-              "Main;31;2;25/1;1:1;bt709;");
+              "Main;31;2;25.000000;1:1;bt709;");
 }
 
 TEST(H264Encoder, SettingsReachTheVendorsEncoder) {
-    const auto keys = {"profile", "level", "has_b_frames", "r_frame_rate", "field_order"};
+    const auto keys = {"profile", "level", "has_b_frames", "rate", "field_order"};
     EXPECT_EQ(
         Pick(EncodeAndProbe(*std::make_unique<CMCH264Encoder>(), Describe(320, 240, 25, 1200000)), keys),
-        "Constrained Baseline;30;0;25/1;progressive;");
+        "Constrained Baseline;30;0;25.000000;progressive;");
 
     CodecDescription fields = Describe(320, 240, 25, 25000000);
     fields.pictureFormat = kPicture2vuy;
@@ -87,7 +88,7 @@ TEST(H264Encoder, SettingsReachTheVendorsEncoder) {
     fields.encoder.numUnitsInTick = 1001;
     fields.encoder.timeScale = 48000;
     CMCH264Encoder encoder;
-    EXPECT_EQ(Pick(EncodeAndProbe(encoder, fields), keys), "Main;41;2;24000/1001;tt;");
+    EXPECT_EQ(Pick(EncodeAndProbe(encoder, fields), keys), "Main;41;2;23.976024;tt;");
     H264StreamInfo info;
     EXPECT_EQ(ParseH264AccessUnit(ConvertAVCCToAnnexB(encoder.GetDecoderConfiguration()), info), noErr);
     EXPECT_EQ(info.sps.time_scale, 48000u);

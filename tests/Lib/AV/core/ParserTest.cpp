@@ -314,10 +314,10 @@ TEST(Parsers, DecodingCanStartAtKeyPicturesThatHaveNoHeadersOfTheirOwn) {
 }
 
 TEST(Parsers, AfterAChangeOfTheAudioLayerParsingBeginsAnewAtTheNextStamp) {
-    const auto encode = [](const std::string& coding) {
-        return FFmpegBytes("-f lavfi -i sine=d=0.2:r=48000 -f mp2 -c:a " + coding);
+    const auto encode = [](const std::string& format) {
+        return FFmpegBytes("-f lavfi -i sine=d=0.2:r=48000 -write_xing 0 -id3v2_version 0 -f " + format);
     };
-    const std::vector<uint8_t> layer2 = encode("mp2"), layer3 = encode("libmp3lame");
+    const std::vector<uint8_t> layer2 = encode("mp2"), layer3 = encode("mp3");
     const auto frames = ParsePackets(
         kStreamMPEGAudio,
         {{.payload = layer2, .pts = 90000}, {.payload = layer3}, {.payload = layer3, .pts = 200000}});
