@@ -14,6 +14,7 @@
 #include <atomic>
 #include <chrono>
 #include <clocale>
+#include <cstdlib>
 #include <deque>
 #include <mutex>
 #include <thread>
@@ -105,6 +106,11 @@ void MakeApplication() {
     std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
 }
 
+/// Newer versions of Qt delete it as the process ends, when much that it stands on has gone.
+void KeepWhatWaitsForDeletion() {
+    QCoreApplication::removePostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
 int Milliseconds(SteadyClock::duration span) {
     const auto rounded = std::chrono::ceil<std::chrono::milliseconds>(span).count();
     return int(std::clamp<int64_t>(rounded, 0, INT32_MAX));
@@ -117,6 +123,7 @@ void EnsureApplication() {
     if (isReady) return;
     isReady = true;
     if (!QCoreApplication::instance()) MakeApplication();
+    std::atexit(KeepWhatWaitsForDeletion);
     auto* notifier = new QSocketNotifier(Calls::Get().GetDescriptor(), QSocketNotifier::Read,
                                          QCoreApplication::instance());
     QObject::connect(notifier, &QSocketNotifier::activated, [] { Calls::Get().MakeNext(); });
