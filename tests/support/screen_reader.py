@@ -57,6 +57,7 @@ def find_showing(wanted_role, wanted_name):
         below = {}
         for place, (role, name, state, children) in zip(level, ask(level.values(), NATURE)):
             role = Atspi.role_get_name(role or Atspi.Role.INVALID)  # programs have names of their own for some
+            role = "push button" if role == "button" else role  # its newer name
             states = [word for bit, word in enumerate(STATES) if state and state[bit // 32] >> bit % 32 & 1]
             if len(place) > 1 and "showing" not in states:
                 continue
