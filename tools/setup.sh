@@ -7,7 +7,7 @@ kavel_packages="
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
   qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme xdg-utils qt6-translations-l10n fonts-inter
-  glib-networking libqt6svg6 fonts-dejavu-core"
+  glib-networking qt6-svg-plugins|libqt6svg6 fonts-dejavu-core"
 kavel_test_packages="
   pulseaudio pulseaudio-utils libzvbi-dev
   xvfb openbox weston xdotool xclip x11-utils x11-xkb-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0
@@ -16,6 +16,7 @@ kavel_test_packages="
 
 kavel_install() { # packages: installs those that are missing
   local present missing
+  set -- $(kavel_names "$@")
   present=$(dpkg-query -W -f '${Package}=${db:Status-Status}\n' "$@" 2>/dev/null || true)
   missing=$(for package in "$@"; do
     case $'\n'$present$'\n' in *$'\n'$package=installed$'\n'*) ;; *) echo "$package" ;; esac
@@ -52,4 +53,15 @@ kavel_build() { # preset, target: configures once and builds, quiet when all is 
       return 1
     }
   fi
+}
+
+kavel_names() { # packages, of a|b the first that apt knows: they differ between versions of Debian
+  local package
+  for package in "$@"; do
+    if [[ $package = *"|"* ]] && [ -z "$(apt-cache show ${package//|/ } 2>/dev/null)" ]; then
+      apt-get update >/dev/null 2>&1 || true  # new containers know none before
+    fi
+    while [[ $package = *"|"* ]] && ! apt-cache show "${package%%|*}" >/dev/null 2>&1; do package=${package#*|}; done
+    echo "${package%%|*}"
+  done
 }
