@@ -39,7 +39,8 @@ void EndPlainlyOnFailure(QtMsgType type, const QMessageLogContext& context, cons
         std::fprintf(stderr, "%s\n", qPrintable(message));
         std::_Exit(1);
     }
-    if (!message.startsWith("QStandardPaths:")) otherMessages(type, context, message);
+    if (!message.startsWith("QStandardPaths:") && !message.startsWith("Detected locale"))
+        otherMessages(type, context, message);
 }
 
 /// When the X server goes, Qt calls exit, which destroys what other threads are still using. Under Wayland it
