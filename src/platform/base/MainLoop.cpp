@@ -85,8 +85,10 @@ void DropWarningsAboutTerminals(QtMsgType type, const QMessageLogContext& contex
 }
 
 /// Qt shares work on larger images among the threads of its pool, and waits for ever when none can start. So
-/// one starts while there is room, and stays; without windows that is enough.
+/// one starts while there is room, and stays; without windows that is enough. Newer versions have a pool for
+/// images alone, and can do without it.
 void StartImageThread() {
+    qputenv("QT_NO_GUI_THREADPOOL", "1");
     std::thread([] {}).join();  // throws when none can start
     QThreadPool& pool = *QThreadPool::globalInstance();
     pool.setMaxThreadCount(1);
