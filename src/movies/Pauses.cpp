@@ -16,11 +16,12 @@ constexpr int64_t kLongPause = 3600;  // seconds
 /// The numbers of the samples that an edit needs: pictures from a key frame on.
 std::ranges::iota_view<size_t, size_t> FindSamples(const Media& media, const Edit& edit) {
     const SampleTable& samples = media.GetSamples();
-    if (edit.IsEmpty() || samples.GetEntryCount() == 0) return {};
+    if (edit.IsEmpty() || samples.GetEntryCount() == 0) return std::views::iota(size_t(0), size_t(0));
     const bool isVideo = media.GetType() == FourCC("vide");
     const size_t first =
         *(isVideo ? samples.FindSyncEntryFor(edit.mediaStart) : samples.FindEntryAt(edit.mediaStart));
-    return {first, std::max(first, *samples.FindEntryAt(edit.mediaStart + edit.mediaDuration)) + 1};
+    const size_t last = std::max(first, *samples.FindEntryAt(edit.mediaStart + edit.mediaDuration));
+    return std::views::iota(first, last + 1);
 }
 
 void CheckEdits(const Track& track) {
