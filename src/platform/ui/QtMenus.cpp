@@ -92,6 +92,7 @@ private:
     }
     void showEvent(QShowEvent* event) override {
         QMenu::showEvent(event);
+        wasPressed_ = false;
         // Brings the chosen item into sight where the menu is higher than the screen.
         const int arrow = style()->pixelMetric(QStyle::PM_MenuScrollerHeight, nullptr, this);
         if (activeAction() && actionGeometry(activeAction()).bottom() > height() - arrow)
@@ -104,6 +105,7 @@ private:
     void mousePressEvent(QMouseEvent* event) override {
         // Nobody has chosen the item that has come under the mouse.
         if (rect().contains(event->position().toPoint()) && IsDoubleClick(*event)) return;
+        wasPressed_ = true;
         QMenu::mousePressEvent(event);
         LeaveMenuBar();
     }
@@ -111,6 +113,11 @@ private:
         // Qt would take the end of the click that has opened the menu for a choice if the hand trembles.
         if (StaysAtLastClick(*event) && event->buttons()) return;
         QMenu::mouseMoveEvent(event);
+    }
+    void mouseReleaseEvent(QMouseEvent* event) override {
+        // Newer versions of Qt do so even if it doesn't.
+        if (!wasPressed_ && rect().contains(event->position().toPoint()) && StaysAtLastClick(*event)) return;
+        QMenu::mouseReleaseEvent(event);
     }
 
     /// The style sheet's engine would begin all keys at one place and draw a blurred triangle, so
@@ -212,6 +219,7 @@ private:
     Appearance appearance_;
     ChoiceFunction chosen_;
     bool asksForStatus_;
+    bool wasPressed_ = false;  // since it opened
     EventHandler watcher_;
 };
 

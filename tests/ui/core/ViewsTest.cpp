@@ -236,6 +236,10 @@ TEST_F(Views, APopupSetsItsValueAndTimersGoOnWhileItIsOpen) {
     popup->SetValue(20);
     user::Do({user::Press(*popup), user::Release(), user::Choose("One")});
     EXPECT_EQ(popup->GetValue(), 1);
+    user::Do(
+        {user::Press(*popup), user::Release(), user::PressAgain(1), user::Release(),
+         [&] { EXPECT_EQ(popup->GetHilite(), 0) << "a second click ends it, though the mouse hasn't moved"; },
+         user::Key(kKeyEscape)});
     popup->SetValue(20);
     const auto tremble = [&] {
         for (int move = 0; move < 10; ++move) user::Move(*popup, Point{100.0 + move % 2, 15})();
