@@ -164,7 +164,7 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
     audio.codec = description.GetFormat();
     const platform::CodecParameters codec = DescribeAudioCodec(bytes.GetBytes());
     if (!platform::HasDecoder(codec.codec)) audio.streamID = kNoTrack;
-    audio.sampleRate = RecoverSampleRate(codec.sampleRate, media.GetTimeScale());
+    audio.sampleRate = RecoverSampleRate(codec, media.GetTimeScale());
     audio.channels = std::min(codec.channels, 64);
     if (description.Get16(AudioField::kVersion) == 2) {
         audio.bitsPerSample = int32_t(std::min(description.Get32(AudioField::kBitsPerChannel), 64u));

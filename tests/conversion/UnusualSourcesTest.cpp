@@ -557,6 +557,12 @@ while at < len(d):
     {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96 kHz"},
     {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
     {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96 kHz"},
+    {"HighRateOfPCMInMP4", R"sh(
+ff $V $A -ar 96000 -c:a pcm_s16le good.mov; cp good.mov in.mp4; edit in.mp4 "
+at = d.rindex(b'stsd') + 12; size = struct.unpack_from('>I', d, at)[0]
+d[at:at + size] = struct.pack('>I4s6x2H6x4H2H', size, b'ipcm', 1, 1, 1, 16, 0, 0, 48000, 0) + struct.pack(
+    '>I4sxxxxI I4sxxxxBB I4s', 16, b'srat', 96000, 14, b'pcmC', 1, 16, size - 66, b'free') + bytes(size - 74)")sh",
+     "Mono, 96 kHz", "good.mov"},
     {"P2Card",  // the sound in a file of its own
      "card=in.card/CONTENTS; mkdir -p $card/VIDEO $card/AUDIO; ff $V $A -ar 48000 -s 720x576 -pix_fmt "
      "yuv420p "

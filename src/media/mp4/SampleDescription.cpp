@@ -88,6 +88,9 @@ std::vector<uint8_t> MakeHostOrderDescription(std::span<const uint8_t> stored, O
     if (bytes.size() < 16) return bytes;
     if (IsMisnamedTimedText(bytes)) std::ranges::copy(std::string_view("tx3g"), &bytes[4]);
     const ByteReader in(bytes);
+    // With an atom that tells a high rate, version 1 has only the fields of version 0.
+    if (mediaType == FourCC("soun") && bytes.size() >= 52 && in.At(40).BE32() == FourCC("srat"))
+        bytes[17] = 0;
     const int* field = FieldsOf(mediaType, in.At(4).BE32(), in.At(16).BE16());
     const auto swapAt = [&](size_t position, int width) {
         const auto place = bytes.begin() + ptrdiff_t(position);

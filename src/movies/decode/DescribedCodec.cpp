@@ -557,6 +557,8 @@ CodecParameters DescribeAudioCodec(Bytes bytes) {
     const double rate = isVersion2 ? description.GetDouble(AudioField::kRate64)
                                    : description.Get32(AudioField::kRate) / 65536.0;
     if (rate >= 1 && rate < 1e7) codec.sampleRate = int(rate + 0.5);
+    const Bytes highRate = FindAtom(description.GetAudioAtoms(), FourCC("srat"));  // what has no place above
+    if (highRate.size() >= 8) codec.sampleRate = int(std::min(ByteReader(highRate).At(4).BE32(), 768'000u));
 
     TakeAudioAtoms(codec, format, description.GetAudioAtoms());
     TakePCMForm(codec, description);
