@@ -156,7 +156,9 @@ public:
         context_->thread_type = options.lowDelay ? FF_THREAD_SLICE : FF_THREAD_FRAME | FF_THREAD_SLICE;
         context_->lowres = std::min(options.lowres, int(context_->codec->max_lowres));
         if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
-        if (options.showDamaged) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+        // Behind a lost picture newer versions would drop all of H.265 up to the next key picture.
+        if (options.showDamaged || context_->codec_id == AV_CODEC_ID_HEVC)
+            context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
         context_->err_recognition = 0;
         // Cameras don't say how far their H.264 reorders. Left to find that out, the decoder drops the first
         // B pictures; this makes it hold as many frames as the level allows.
