@@ -246,8 +246,8 @@ void StreamDescriber::TakeAudio(const AccessUnit& unit) {
 void StreamDescriber::TakeSubtitle(const AccessUnit& unit) {
     const std::vector<uint8_t>& bytes = unit.bytes;
     if (ByteReader in(bytes); codec_ == FourCC("arib") && in.BE24() == av::kARIBCaptionPacket) {
-        for (const char letter : av::ARIBDataGroup::Read(in.Rest()).GetLanguage())
-            subtitle_.language = (subtitle_.language << 8 | letter) & 0xFFFFFF;
+        const std::string_view language = av::ARIBDataGroup::Read(in.Rest()).GetLanguage();
+        for (const char letter : language) subtitle_.language = (subtitle_.language << 8 | letter) & 0xFFFFFF;
         return;
     }
     // The presentation composition segment of a Blu-ray begins with the size of the video.
