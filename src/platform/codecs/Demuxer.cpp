@@ -345,17 +345,20 @@ struct Demuxer::Implementation {
         if (!native->packet) return kStatusNoMemory;
         int error;
         int64_t before;
-        bool isNoFrame;
+        bool isNoFrame, wasCut = false;
         do {  // some formats give up looking for a packet after a while
             before = avio_tell(io);
             error = av_read_frame(format, native->packet);
             isNoFrame = dvFrames && dvFrames->GoesOn(error, *native->packet, before);
+            // Of a packet that the file's end cuts, newer versions of the library only say that it is
+            // invalid.
+            wasCut |= formatName == "rm" && error == AVERROR_INVALIDDATA && io->eof_reached;
             if (isNoFrame) av_packet_unref(native->packet);
         } while (isNoFrame || (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential()));
         if (error < 0 && hasReadFailed) return kStatusReadError;
         // The library asks for as much memory as a damaged header says.
-        endedInPacket =
-            dvFrames ? error < 0 && dvFrames->IsTorn() : error == AVERROR(EIO) || error == AVERROR(ENOMEM);
+        endedInPacket = dvFrames ? error < 0 && dvFrames->IsTorn()
+                                 : (wasCut && error < 0) || error == AVERROR(EIO) || error == AVERROR(ENOMEM);
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
         times->Correct(*native->packet);
