@@ -4,8 +4,8 @@
 
 namespace {
 
-constexpr int32_t kChannels[] = {2, 1, 2, 3,
-                                 4, 5, 6, 8};  // by channel configuration; 0 is two single channels
+// By channel configuration; 0 is two single channels, and some stand for nothing.
+constexpr int32_t kChannels[] = {2, 1, 2, 3, 4, 5, 6, 8, 2, 2, 2, 7, 8, 24, 8};
 constexpr int32_t kBitRate = 128000;
 constexpr int32_t kSamplesPerFrame = 1024;
 
