@@ -67,7 +67,7 @@ constexpr struct {
     {FourCC("RV10"), FourCC("RVex")}, {FourCC("RV20"), FourCC("RVex")}, {FourCC("RV30"), FourCC("RVex")},
     {FourCC("RV40"), FourCC("RVex")}, {FourCC("SPU "), FourCC(".IDX")}, {FourCC("spu "), FourCC(".IDX")},
     {FourCC("spub"), FourCC(".IDX")}, {FourCC("SSA "), FourCC("SSA ")}, {FourCC("mp1v"), FourCC("glbl")},
-    {FourCC("mp2v"), FourCC("glbl")},
+    {FourCC("mp2v"), FourCC("glbl")}, {FourCC("FFV1"), FourCC("glbl")},
 };
 
 }  // namespace

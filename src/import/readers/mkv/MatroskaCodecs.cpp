@@ -28,7 +28,7 @@ constexpr CodecRow kVideoCodecs[] = {
     {"V_REAL/RV40", FourCC("RV40")},     {"V_THEORA", FourCC("XiTh")},
     {"V_SNOW", FourCC("SNOW")},          {"V_MJPEG", FourCC("dmb1")},
     {"V_DIRAC", FourCC("drac")},         {"V_VP8", FourCC("VP80")},
-    {"V_CIPC", FourCC("CIPC")},
+    {"V_CIPC", FourCC("CIPC")},          {"V_FFV1", FourCC("FFV1")},
 };
 
 constexpr CodecRow kUnknownCodecs[] = {
