@@ -16,7 +16,7 @@ const CodedFrames& GetHDClip() {
         const std::string path = folder / "hd.m2v";
         RunFFmpeg(
             "-f lavfi -i mandelbrot=s=1920x1080:r=50 -vf noise=alls=12:allf=t,tinterlace=interleave_top "
-            "-frames:v 50 -c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 12 -b:v 25M -maxrate 25M "
+            "-frames:v 50 -c:v mpeg2video -flags +ildct+ilme -bf 2 -g 12 -b:v 25M -maxrate 25M "
             "-bufsize 9M -pix_fmt yuv420p " +
             path);
         return ReadCodedFrames(path);

@@ -23,8 +23,9 @@ constexpr Clip kMovie{"movie.mp4", "-c:v libx264 -preset veryfast -crf 23 -g 50 
                       false};
 constexpr Clip kFastMovie{"fast.mp4", "-c:v libx264 -preset veryfast -crf 23 -g 120 -c:a aac", 60, false};
 constexpr Clip kStream{"h264.ts", kMovie.coding, 25, false, "2"};
-constexpr Clip kBroadcast{
-    "mpeg2.ts", "-c:v mpeg2video -flags +ildct+ilme -top 1 -b:v 15M -g 12 -bf 2 -c:a ac3", 25, true, "0.5"};
+constexpr Clip kBroadcast{"mpeg2.ts",
+                          "-c:v mpeg2video -flags +ildct+ilme -vf setfield=tff -b:v 15M -g 12 -bf 2 -c:a ac3",
+                          25, true, "0.5"};
 constexpr int kSeconds = 12;
 
 std::string GetPath(const Clip& clip) {

@@ -106,7 +106,7 @@ double PlayInOwnProcess(const std::string& name, const std::string& coding) {
 
 BENCHMARK_RATIO("video-display-1080i-mpeg2") {
     return PlayInOwnProcess("video-display-1080i-mpeg2",
-                            "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -b:v 17M");
+                            "-c:v mpeg2video -flags +ildct+ilme -vf setfield=tff -bf 2 -b:v 17M");
 }
 
 BENCHMARK_RATIO("video-display-1080p-h264") {

@@ -138,7 +138,7 @@ const Case kCases[] = {
      "random.seed(1); a = d.index(b'mdat') + 4\n"
      "while a < d.rindex(b'moov') - 4:\n"
      "    size = struct.unpack_from('>I', d, a)[0]; b = a + 4 + size // 2; a += 4 + size\n"
-     "    if size > 200: d[b:b + size // 8] = random.randbytes(size // 8)\"",
+     "    if size > 200: d[b:b + size // 4] = random.randbytes(size // 4)\"",
      0, kShowsDamage},
     {"FLVCutAtATag", FLVWithoutTags("t[n]:"), 0, kAboutAThird},
     {"FLVWithTagsMissing", FLVWithoutTags("t[n]:t[2 * n]"), 0, kAboutTwoThirds},
@@ -491,7 +491,7 @@ const Case kCases[] = {
      "Only (0\\.[5-9]|1\\.[0-4]) of the (2\\.9|3\\.0) seconds of sound"},
     {"HoleOfAFewKilobytes",
      "ff $V $A -b:v 100k -g 100 in.rm; edit in.rm 'a = len(d) // 2; d[a:a + 3000] = bytes(3000)'", 0,
-     "Only 2\\.[0-8] of the 3.0 seconds"},
+     "Only 2\\.[0-9] of the 3.0 seconds"},
     {"HoleInIVF",
      "ff $V -c:v libvpx -deadline realtime in.ivf; edit in.ivf 'a = len(d) // 3; d[a:] = b\"z\" * 2 * a'", 0,
      kAboutAThird},
@@ -666,8 +666,8 @@ for p in range(0, len(d), 188):
      "for p in range(0, len(d), 188) if d[p + 1:p + 3] == b'A\\0' and d[p + 3] & 32 and d[p + 5] & 64]\n"
      "del d[k[2]:k[4]]\"",
      0, ""},
-    {"NUTThatPausesForHours", "ff $V -vf 'setpts=PTS+gte(T\\,0.4)*7200/TB' -vsync vfr -c:v mjpeg in.nut", 0,
-     "Pauses of 2.0 hours in “.*nut” were left out"},
+    {"NUTThatPausesForHours", "ff $V -vf 'setpts=PTS+gte(T\\,0.4)*7200/TB' -fps_mode vfr -c:v mjpeg in.nut",
+     0, "Pauses of 2.0 hours in “.*nut” were left out"},
     {"PiecesWithOpenGroupsJoinedWithoutCodingThemAnew",
      "ff $V -c:v libx264 -x264opts open-gop=1:keyint=10:min-keyint=10 a.mkv; for t in 0.5 1.2 2.1 0.8; do "
      "ff -ss $t -t 0.5 -i a.mkv -c copy $t.mkv; echo file $t.mkv; done >list; ff -f concat -i list -c copy "

@@ -21,8 +21,8 @@ void PrintTo(const Case& row, std::ostream* out) {
 
 const std::string kUneven =
     "ff -f lavfi -i testsrc2=s=176x144:r=60:d=3 -vf "
-    "\"select='not(mod(n,30)-2*min(floor(mod(n,30)/2),5))+not(mod(n,14))'\" -vsync vfr -c:v libx264 ";
-const std::string kPausing = "ff $V $A -vf \"select='lt(t,1)+gt(t,2)'\" -vsync vfr ";
+    "\"select='not(mod(n,30)-2*min(floor(mod(n,30)/2),5))+not(mod(n,14))'\" -fps_mode vfr -c:v libx264 ";
+const std::string kPausing = "ff $V $A -vf \"select='lt(t,1)+gt(t,2)'\" -fps_mode vfr ";
 const std::string kClicks =
     "-f lavfi -i 'aevalsrc=0.3*sin(2*PI*(200+20*t)*t)+(random(0)-0.5)*lt(mod(t\\,0.37)\\,0.01):d=3:s=44100' ";
 const std::string kLateTone = "-f lavfi -i 'aevalsrc=(random(0)-0.5)*gte(t\\,2):d=3:s=44100' ";
@@ -30,7 +30,7 @@ const std::string kLateTone = "-f lavfi -i 'aevalsrc=(random(0)-0.5)*gte(t\\,2):
 const std::string kLateAudio = "ff $V " + kLateTone +
                                "-c:v mpeg4 -bf 2 good.mov; ff $V -itsoffset 2 -f lavfi -i "
                                "'aevalsrc=random(0)-0.5:d=1:s=44100' -c:v mpeg4 -bf 2 ";
-const std::string kStill = "ff $V -f lavfi -i sine=d=3 -vsync vfr -c:v mjpeg -c:a pcm_s16le -vf ";
+const std::string kStill = "ff $V -f lavfi -i sine=d=3 -fps_mode vfr -c:v mjpeg -c:a pcm_s16le -vf ";
 
 /// Another stream type in every program map.
 std::string Retyped(const std::string& from, const std::string& to) {
@@ -164,7 +164,7 @@ const Case kCases[] = {
         edit in.264 "d[4:d.index(b'\0\0\0\1\x68')] = bytes.fromhex('6742C00BD902C4E4')")sh",
      "29.97 fps", "good.mp4"},
     {"UnevenMatroska", kUneven + "in.mkv"},
-    {"SVQ1InMatroska", "ff $V -c:v svq1 in.mkv"},
+    {"SVQ1InMatroska", "ff $V -c:v svq1 good.mov; ff -i good.mov -c copy in.mkv", "", "good.mov"},
     {"UnevenFLV", kUneven + "in.flv"},
     {"PausingOgg", kPausing + "-c:v libtheora -c:a libvorbis good.mkv; ff -i good.mkv -c copy in.ogv", "",
      "good.mkv"},
@@ -383,7 +383,7 @@ ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6:r=48000 -af "vol
     {"JoinedRecordingsOfTwoCodecs",  // the second one begins behind a key picture
      R"sh(ff $V $A -c:v libx264 -c:a mp2 a.ts; ff $V $A -c:v mpeg2video -g 12 -c:a mp2 b.ts; edit b.ts "
 del d[:[p for p in range(0, len(d), 188) if d[p + 1] & 0x5F == 0x41 and d[p + 2] == 0][1]]"; cat a.ts b.ts >in.ts
-ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+gte(n,87)'" -vsync vfr good.mov)sh",
+ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 -f lavfi -i sine=d=6 -vf "select='lt(n,75)+gte(n,87)'" -fps_mode vfr good.mov)sh",
      "", "good.mov"},
     {"JoinedRecordingsThatOverlap",  // by two seconds; sound goes on, and pictures with the next key picture
      R"sh(coding="-c:v libx264 -bf 0 -g 40 -sc_threshold 0 -c:a mp2"; ff $V $A $coding a.ts; ff $V $A $coding -output_ts_offset 1 b.ts; edit b.ts "del d[:)sh" +

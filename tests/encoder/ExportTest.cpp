@@ -76,8 +76,8 @@ TEST(Export, ShowsEveryKindOfPictureInItsShape) {
     };
     const Case cases[] = {
         {"anamorphic", "-vf setsar=64/45 -c:v mpeg2video -q:v 2", "720x576", "H180", 1024, 576},
-        {"interlaced", "-vf setsar=16/15 -c:v mpeg2video -q:v 2 -flags +ilme+ildct -top 1", "720x576", "H180",
-         768, 576},
+        {"interlaced", "-vf setsar=16/15,setfield=tff -c:v mpeg2video -q:v 2 -flags +ilme+ildct", "720x576",
+         "H180", 768, 576},
         {"scaled down", "-c:v libx264", "1280x720", "iPhn", 480, 270},
         {"ten bits", "-c:v libx264 -pix_fmt yuv422p10le", "640x360", "H180", 640, 360},
     };

@@ -35,7 +35,8 @@ TEST_P(DecodedSourcesTest, PicturesComeInTheOrderAndAtTheTimesTheyAreShown) {
         AppendPicture(pictures, item->picture);
     }
     EXPECT_EQ(count, 50);
-    EXPECT_TRUE(SameBytes(pictures, FFmpegBytes("-i " + path + " -map v:0 -vsync 0 -f rawvideo")));
+    EXPECT_TRUE(
+        SameBytes(pictures, FFmpegBytes("-i " + path + " -map v:0 -fps_mode passthrough -f rawvideo")));
 }
 
 INSTANTIATE_TEST_SUITE_P(Clips, DecodedSourcesTest,
@@ -247,7 +248,8 @@ TEST(DecodedSources, PicturesThatShareTimestampsAreSpreadInTheOrderOfShowing) {
         const std::string whole =
             MakeClip(scratch / ("whole-" + std::string(name)), coding, kPictures / 25.0);
         RunFFmpeg("-y -i " + whole + " -c copy -bsf:v setts=" + clock + " " + path);
-        const std::vector<uint8_t> expected = FFmpegBytes("-i " + whole + " -vsync 0 -f rawvideo");
+        const std::vector<uint8_t> expected =
+            FFmpegBytes("-i " + whole + " -fps_mode passthrough -f rawvideo");
         const auto pictureSize = ptrdiff_t(expected.size() / kPictures);
         std::unique_ptr<Movie> movie;
         ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);

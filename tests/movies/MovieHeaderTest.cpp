@@ -163,7 +163,7 @@ INSTANTIATE_TEST_SUITE_P(
         Clip{"b-frames.mp4", "-c:v libx264 -bf 3 -g 12 -c:a aac"},
         Clip{"tracks.mov",
              "-map 0:v -map 1:a -map 1:a -map 0:v -c:v:0 mjpeg -c:v:1 libx264 -c:a:0 pcm_s16be -c:a:1 ac3"},
-        Clip{"varying.mp4", "-vf select='not(mod(n\\,3))+eq(n\\,10)' -vsync vfr -c:v libx264 -c:a aac"},
+        Clip{"varying.mp4", "-vf select='not(mod(n\\,3))+eq(n\\,10)' -fps_mode vfr -c:v libx264 -c:a aac"},
         Clip{"phone.3gp", "-s 176x144 -c:v h263 -c:a aac"},
         Clip{"low.mov", "-c:v mpeg4 -bf 2 -c:a adpcm_ima_qt -ar 22050"}),
     [](const auto& info) {

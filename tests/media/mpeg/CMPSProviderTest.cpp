@@ -150,7 +150,8 @@ TEST(CMPSProvider, AudioIsNotJoinedAcrossMissingPackets) {
     const ScratchFolder folder;
     for (const char* codec : {"mp2", "ac3"}) {
         SCOPED_TRACE(codec);
-        const std::string path = MakeClip(folder / "a.ts", std::string("-vn -b:a 384k -c:a ") + codec, 4);
+        const std::string path = MakeClip(
+            folder / "a.ts", std::string("-vn -af volume=0.2+t/8:eval=frame -b:a 384k -c:a ") + codec, 4);
         const std::vector<CMPSProvider::Stream> streams = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info);
         std::set<std::vector<uint8_t>> whole;
         for (const Unit& unit : ReadUnits(path, streams)) whole.insert(unit.bytes);

@@ -179,7 +179,7 @@ TEST(MPEGAnalysis, ProgramStreams) {
          "-map 0 -map 1 -map 1 -map 1 -c:v mpeg2video -c:a:0 mp2 -c:a:1 ac3 -c:a:2 pcm_dvd -f vob"},
         {"vcd.mpg", "-target pal-vcd"},
         {"svcd.mpg", "-target ntsc-svcd"},
-        {"interlaced.mpg", "-c:v mpeg2video -flags +ilme+ildct -top 1 -c:a mp2 -f vob"},
+        {"interlaced.mpg", "-c:v mpeg2video -flags +ilme+ildct -vf setfield=tff -c:a mp2 -f vob"},
         {"h264.mpg", "-c:v libx264 -c:a mp2 -f vob"},
         {"dts.vob", "-c:v mpeg2video -c:a dca -strict -2 -f vob"},
     };
@@ -200,7 +200,7 @@ TEST(MPEGAnalysis, TransportStreams) {
     const ScratchFolder folder;
     const char* const kCodings[][2] = {
         {"h264.ts", "-c:v libx264 -aspect 16:9 -c:a aac"},
-        {"field.ts", "-c:v libx264 -flags +ilme+ildct -top 1 -c:a mp2"},
+        {"field.ts", "-c:v libx264 -flags +ilme+ildct -vf setfield=tff -c:a mp2"},
         {"mpeg4.ts", "-c:v mpeg4 -bf 2 -c:a libmp3lame"},
         {"mpeg2.m2ts", "-c:v mpeg2video -bf 2 -c:a ac3 -mpegts_m2ts_mode 1"},
         {"bluray.m2ts",
@@ -422,7 +422,7 @@ TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
     // The clock goes on behind a picture that stays for half a minute, without sound.
     const std::string still =
         MakeClip(folder / "still.ts",
-                 "-an -vf \"select='not(between(t,3.1,33.1))'\" -vsync vfr -c:v mpeg2video "
+                 "-an -vf \"select='not(between(t,3.1,33.1))'\" -fps_mode vfr -c:v mpeg2video "
                  "-threads 2 -g 50 -b:v 8M -minrate 8M -maxrate 8M -bufsize 1M -pcr_period 95",
                  48.75);
     EXPECT_NEAR(MeasureSeconds(still), 48.75, 0.1);

@@ -68,7 +68,8 @@ TEST_P(FrameReaderTest, DecodesWhatTheForeignDecoderDoes) {
     const std::string path = MakeClip(scratch_ / GetParam().name, GetParam().coding);
     const auto reader = FrameReader::Open(*OpenMovie(path));
     const Film film = ReadAll(*reader);
-    EXPECT_TRUE(SameBytes(film.pictures, FFmpegBytes("-i " + path + " -map v:0 -vsync 0 -f rawvideo")));
+    EXPECT_TRUE(
+        SameBytes(film.pictures, FFmpegBytes("-i " + path + " -map v:0 -fps_mode passthrough -f rawvideo")));
     const std::vector<double> times = ProbeTimes(path);
     ASSERT_EQ(film.times.size(), times.size());
     for (size_t i = 0; i < times.size(); ++i) ASSERT_NEAR(film.times[i], times[i], 0.0006) << i;
@@ -92,7 +93,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Clip{"plain.mov", "-c:v mjpeg -pix_fmt yuvj422p -c:a pcm_s16le"},
                     Clip{"wavelets.mp4", "-c:v jpeg2000 -c:a aac"},
                     Clip{"varying.mp4",
-                         "-vf select='not(mod(n\\,3))+eq(n\\,10)' -vsync vfr -c:v libx264 -c:a aac"},
+                         "-vf select='not(mod(n\\,3))+eq(n\\,10)' -fps_mode vfr -c:v libx264 -c:a aac"},
                     Clip{"fragmented.mp4", "-c:v libx264 -c:a aac -movflags frag_keyframe+delay_moov", 1024},
                     Clip{"windows.asf", "-c:v wmv2 -c:a pcm_s16le"}),
     [](const auto& info) {
@@ -558,7 +559,8 @@ TEST_P(MPEGReaderTest, DecodesAndSeeksInStreams) {
     const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr});
     ASSERT_TRUE(reader->GetVideo());
     const Film film = ReadAll(*reader);
-    EXPECT_TRUE(SameBytes(film.pictures, FFmpegBytes("-i " + path + " -map v:0 -vsync 0 -f rawvideo")));
+    EXPECT_TRUE(
+        SameBytes(film.pictures, FFmpegBytes("-i " + path + " -map v:0 -fps_mode passthrough -f rawvideo")));
     ASSERT_EQ(film.times.size(), 200u);
     for (size_t i = 0; i < film.times.size(); ++i) ASSERT_NEAR(film.times[i], double(i) / 25, 1e-4) << i;
     for (const double time : {6.0, 1.48, 3.3, 0.0, 7.6}) {
@@ -633,7 +635,7 @@ TEST(FrameReader, GoesOnWhereABroadcastChangesItsCodecs) {
         start += 2.04;  // the encoders begin up to a frame apart
         RunCommand("cat " + Quoted(path) + " >>" + Quoted(joined));
         const std::vector<uint8_t> piece =
-            FFmpegBytes("-i " + Quoted(path) + " -map v:0 -vsync 0 -f rawvideo");
+            FFmpegBytes("-i " + Quoted(path) + " -map v:0 -fps_mode passthrough -f rawvideo");
         pictures.insert(pictures.end(), piece.begin(), piece.end());
     }
     const auto reader = FrameReader::Open(MPEGSource{TFSSpec(joined), 0, {}, nullptr});

@@ -470,8 +470,8 @@ TEST(Codecs, PicturesInMXFKeepTheirTimesBehindAHole) {
         return times;
     };
     for (const char* coding : {"mpeg2video", "libx264"}) {
-        const std::string film =
-            MakeClip(folder / "a.mxf", "-s 96x64 -c:a pcm_s16le -ar 48000 -c:v " + std::string(coding), 16);
+        const std::string film = MakeClip(
+            folder / "a.mxf", "-s 96x64 -g 120 -c:a pcm_s16le -ar 48000 -c:v " + std::string(coding), 16);
         const std::map<int64_t, int64_t> times = readTimes(film);
         const int64_t third = int64_t(std::filesystem::file_size(film)) / 3,
                       end = times.lower_bound(2 * third)->first;

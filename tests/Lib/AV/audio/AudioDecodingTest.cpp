@@ -39,9 +39,9 @@ const Case kCases[] = {
     {"-c aac -f adts", "4.0", kAudioADTS, k40, kFloat},
     {"-c aac -f adts", "5.1", kAudioADTS, k51, kFloat, 44100},
     {"-c aac -f adts", "5.1(side)", kAudioADTS, k51, kFloat},  // with a program_config_element
-    {"-c aac -f adts", "7.1", kAudioADTS, k71, kFloat},
     {"-c aac -f latm", "stereo", kAudioLATM, kStereo, kFloat},
     {"-c aac -f latm", "5.1", kAudioLATM, k51, kFloat},
+    {"-c aac -f latm", "7.1", kAudioLATM, k71, kFloat},
     {"-c ac3 -f ac3", "5.1(side)", kAudioAC3, k51, kFloat},
     {"-c eac3 -f eac3", "stereo", kAudioEAC3, kStereo, kFloat},
     {"-c dca -f dts", "5.1(side)", kAudioDTS, k51, kFloat},

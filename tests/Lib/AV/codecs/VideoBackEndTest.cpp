@@ -82,7 +82,7 @@ std::string MakeH264Pulldown(const ScratchFolder& folder) {
 TEST_P(VideoRoute, DeliversEachPictureOnceInDisplayOrder) {
     const ScratchFolder folder;
     CodedClip clip;
-    clip.Append(coding).Append("-vf setfield=bff -flags +ildct+ilme -top 0 " + coding, "320x192", 9);
+    clip.Append(coding).Append("-vf setfield=bff -flags +ildct+ilme " + coding, "320x192", 9);
     clip.AppendFile(isH264 ? MakeH264Pulldown(folder) : MakeMPEG2Pulldown(folder));
 
     TestDecoder decoder(route.kind);

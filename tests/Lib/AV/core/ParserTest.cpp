@@ -228,15 +228,15 @@ TEST(Parsers, TwoFieldPicturesMakeOneFrame) {
     }
 }
 
-// With "-top 0" alone the picture timing says top first, against the order counts.
+// With "bff" alone the picture timing says top first, against the order counts.
 TEST(Parsers, H264FramesTellWhichFieldIsFirst) {
-    for (const std::string order : {"-top 1", "-top 0", "-top 0 -x264opts bff=1"}) {
+    for (const std::string order : {"tff", "bff", "bff -x264opts bff=1"}) {
         const auto frames = ParseElementary(
-            kStreamH264, FFmpegBytes("-f lavfi -i testsrc2=size=64x64 -frames:v 5 -flags +ildct+ilme " +
-                                     order + " -c:v libx264 -f h264"));
+            kStreamH264,
+            FFmpegBytes("-f lavfi -i testsrc2=size=64x64 -frames:v 5 -flags +ildct+ilme -vf setfield=" +
+                        order + " -c:v libx264 -f h264"));
         ASSERT_EQ(frames.size(), 5u);
-        for (const auto& frame : frames)
-            EXPECT_EQ(Picture(frame).IsTopFieldFirst(), order == "-top 1") << order;
+        for (const auto& frame : frames) EXPECT_EQ(Picture(frame).IsTopFieldFirst(), order == "tff") << order;
     }
 }
 
@@ -309,7 +309,9 @@ TEST(Parsers, DecodingCanStartAtKeyPicturesThatHaveNoHeadersOfTheirOwn) {
             file.write(reinterpret_cast<const char*>(payload.data()), std::streamsize(payload.size()));
         }
         file.close();
-        EXPECT_EQ(Probe(path, "-show_frames").size(), size_t(frames.end() - start));
+        // Newer versions of ffprobe don't know this coding by so little.
+        const std::string format = key == kStreamMPEG4Video ? " -f m4v" : "";
+        EXPECT_EQ(Probe(path, "-show_frames" + format).size(), size_t(frames.end() - start));
     }
 }
 

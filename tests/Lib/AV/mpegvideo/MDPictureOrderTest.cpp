@@ -80,9 +80,9 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(OrderedClip{"B", "testsrc2=s=176x144", "-c:v mpeg2video -bf 2 -g 9"},
                     OrderedClip{"MPEG1", "testsrc2=s=176x144", "-c:v mpeg1video -bf 2 -g 9 -f mpeg1video"},
                     OrderedClip{"Interlaced", "testsrc2=s=176x144:r=50,tinterlace=interleave_top",
-                                "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 9"},
+                                "-c:v mpeg2video -flags +ildct+ilme -vf setfield=tff -bf 2 -g 9"},
                     OrderedClip{"BottomFirst", "testsrc2=s=176x144:r=50,tinterlace=interleave_bottom",
-                                "-c:v mpeg2video -flags +ildct+ilme -top 0 -bf 2 -g 9"}),
+                                "-c:v mpeg2video -flags +ildct+ilme -vf setfield=bff -bf 2 -g 9"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 /// Frames of an I field and a P field, then of two P fields, with two B fields between them.

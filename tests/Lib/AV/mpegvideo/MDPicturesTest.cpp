@@ -47,7 +47,7 @@ TEST_P(DecodedPictures, AreThoseOfAnotherDecoder) {
     const std::string path = scratch / "clip.m2v", raw = scratch / "clip.yuv";
     RunFFmpeg(std::string("-f lavfi -i ") + GetParam().source + " -frames:v 15 " + GetParam().coding + " " +
               path);
-    RunFFmpeg("-idct faani -i " + path + " -vsync 0 -f rawvideo " + raw);
+    RunFFmpeg("-idct faani -i " + path + " -fps_mode passthrough -f rawvideo " + raw);
     const Difference difference =
         Compare(JoinPictures(DecodeFrames(ReadWholeStream(path))), ReadWholeFile(raw));
     EXPECT_GT(difference.decibels, 48) << difference.largest;
@@ -64,16 +64,17 @@ INSTANTIATE_TEST_SUITE_P(
         // Levels that need the longer escape codes, and one slice for the whole picture.
         Clip{"MPEG1Noise", kNoise, "-c:v mpeg1video -f mpeg1video -threads 1 -bf 2 -q:v 1 -qmin 1"},
         Clip{"MPEG2", kProgressive, "-c:v mpeg2video -bf 2 -g 15 -q:v 2"},
-        Clip{"Interlaced", kInterlaced, "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"},
+        Clip{"Interlaced", kInterlaced,
+             "-c:v mpeg2video -flags +ildct+ilme -vf setfield=tff -bf 2 -g 15 -q:v 2"},
         Clip{"AllTables", kNoise,
              "-c:v mpeg2video -bf 2 -q:v 1 -qmin 1 -qmax 28 -alternate_scan 1 -intra_vlc 1 -non_linear_quant "
              "1 -dc 10"},
         Clip{"OtherTables", kNoise, "-c:v mpeg2video -flags +ildct+ilme -bf 1 -q:v 2 -intra_vlc 1 -dc 9"},
         Clip{"Chroma422", kInterlaced,
-             "-c:v mpeg2video -pix_fmt yuv422p -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"},
+             "-c:v mpeg2video -pix_fmt yuv422p -flags +ildct+ilme -vf setfield=tff -bf 2 -g 15 -q:v 2"},
         // An interlaced picture's macroblock rows come in pairs: here there is one more than lines need.
         Clip{"OddRows", "testsrc2=s=352x240:r=60,tinterlace=interleave_top",
-             "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"},
+             "-c:v mpeg2video -flags +ildct+ilme -vf setfield=tff -bf 2 -g 15 -q:v 2"},
         // Skipped slices are a few bytes long, the last one of a picture too.
         Clip{"Still", "smptebars=s=352x288,fade=in:0:3", "-c:v mpeg2video -g 15 -q:v 2"}),
     [](const auto& info) { return std::string(info.param.name); });
@@ -102,7 +103,7 @@ TEST_P(RandomSyntax, DecodesLikeAnotherDecoder) {
     const char* const wanted = std::getenv("KAVEL_SEEDS");
     const size_t seeds = wanted ? size_t(std::atoi(wanted)) : 24;
     WriteRandomStreams(options, seeds, path);
-    RunFFmpeg("-idct faani -flags2 +showall -i " + path + " -vsync 0 -f rawvideo " + raw);
+    RunFFmpeg("-idct faani -flags2 +showall -i " + path + " -fps_mode passthrough -f rawvideo " + raw);
     const CodedFrames frames = ReadCodedFrames(path);
     const Bytes ours = JoinPictures(DecodeFrames(frames)), theirs = ReadWholeFile(raw);
     ASSERT_EQ(ours.size(), theirs.size());
@@ -136,7 +137,7 @@ CodedFrames MakeInterlacedClip(const std::string& size, const std::string& codin
     const std::string path = scratch / "clip.m2v";
     RunFFmpeg("-f lavfi -i testsrc2=r=50:s=" + size +
               " -vf tinterlace=interleave_top -frames:v 8 -c:v mpeg2video " +
-              "-flags +ildct+ilme -top 1 -bf 2 -g 8 -q:v 3 " + coding + " " + path);
+              "-flags +ildct+ilme -bf 2 -g 8 -q:v 3 " + coding + " " + path);
     return ReadWholeStream(path);
 }
 

@@ -19,7 +19,7 @@ std::vector<IndexedClip> MakeClips(const ScratchFolder& folder) {
     };
     return {make("a.ts", "-c:v mpeg2video -g 12 -bf 2"),
             make("b.ts", "-c:v libx264 -preset veryfast -g 20 -pix_fmt yuv420p"),
-            make("a.vob", "-c:v mpeg2video -g 15 -bf 2 -flags +ildct+ilme -top 1 -f dvd")};
+            make("a.vob", "-c:v mpeg2video -g 15 -bf 2 -flags +ildct+ilme -vf setfield=tff -f dvd")};
 }
 
 TEST(Endurance, RandomCommandsLeaveNoStalePictureAndNeverHang) {

@@ -88,7 +88,7 @@ TEST_F(Playback, PlaysFromTheFirstPictureToTheLastAndStops) {
         {"h264.ts", kH264 + " -c:a aac"},
         {"mpeg4.ts", "-c:v mpeg4 -g 15 -bf 2 -c:a ac3"},
         {"silent.ts", kMPEG2 + " -an"},
-        {"interlaced.vob", kMPEG2 + " -flags +ildct+ilme -top 1 -c:a ac3 -f dvd"},
+        {"interlaced.vob", kMPEG2 + " -flags +ildct+ilme -vf setfield=tff -c:a ac3 -f dvd"},
         {"h264.vob", kH264 + " -c:a mp2 -f vob"},
         {"mpeg4.vob", "-c:v mpeg4 -g 15 -bf 2 -c:a mp2 -f vob"},
         {"silent.mpg", "-c:v mpeg1video -bf 2 -an -f mpeg"},
@@ -246,7 +246,7 @@ TEST_F(Playback, APausedSeekShowsExactlyThePictureOfThatTime) {
         Make("mpeg4.ts", "-c:v mpeg4 -g 15 -bf 2 -c:a mp2", 4),
         Make("wrap.ts", ts + " -output_ts_offset 95440", 4),
         Join("joined.ts", Make("a.ts", ts + " -output_ts_offset 500", 2), Make("b.ts", ts, 2, 50)),
-        Make("interlaced.vob", kMPEG2 + " -flags +ildct+ilme -top 1 -c:a ac3 -f dvd", 4),
+        Make("interlaced.vob", kMPEG2 + " -flags +ildct+ilme -vf setfield=tff -c:a ac3 -f dvd", 4),
         Make("shared-packs.vob", ts + " -f vob", 4),
         Make("h264.vob", kH264 + " -b:v 1M -maxrate 1M -bufsize 100k -nal-hrd cbr -c:a mp2 -f vob", 4),
     };
@@ -353,8 +353,8 @@ struct FieldScreen : AVChunkClient {
 TEST_F(Playback, ASeekShowsOnlyTheFirstFieldOfAnInterlacedFrame) {
     for (const std::string size : {"320x128", "1280x128"}) {  // woven and blended while they play
         RunFFmpeg("-f lavfi -i \"color=size=" + size + ":rate=50:duration=1,geq=cb=128:cr=128:" +
-                  "lum='if(mod(N,2),235,30+2*N)',interlace=lowpass=0\" -flags +ildct+ilme -top 1 " + kMPEG2 +
-                  " " + Quoted(folder_ / "fields.ts"));
+                  "lum='if(mod(N,2),235,30+2*N)',interlace=lowpass=0\" -flags +ildct+ilme -vf setfield=tff " +
+                  kMPEG2 + " " + Quoted(folder_ / "fields.ts"));
         PlayerRig player(IndexedClip(folder_ / "fields.ts"));
         const auto screen = std::make_shared<FieldScreen>();
         player->SetChunkClient(screen);
@@ -374,8 +374,8 @@ TEST_F(Playback, ASeekKeepsBothFieldsOfWhatStandsStill) {
                  {0, kDeinterlaceByWeave, {12}}};  // 12 begins a group
     for (const auto& test : cases) {
         RunFFmpeg("-f lavfi -i \"color=size=320x128:duration=1,geq=cb=128:cr=128:lum='100+20*mod(Y,2)'\" " +
-                  kMPEG2 + " -flags +ildct+ilme -top 1 -bf " + std::to_string(test.bPictures) + " " +
-                  Quoted(folder_ / "lines.ts"));
+                  kMPEG2 + " -flags +ildct+ilme -vf setfield=tff -bf " + std::to_string(test.bPictures) +
+                  " " + Quoted(folder_ / "lines.ts"));
         PlayerRig player(IndexedClip(folder_ / "lines.ts"));
         const auto screen = std::make_shared<FieldScreen>();
         player->SetChunkClient(screen);

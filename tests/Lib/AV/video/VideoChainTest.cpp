@@ -428,7 +428,7 @@ TEST_F(VideoChainTest, MakesFiftyPicturesOfASecondOf25i) {
             "\"color=black:size=720x128:rate=50:duration=1.2,geq=lum='if(between(X-8*N,40,47),235,16)':cb="
             "128:cr=128,"
             "interlace=lowpass=0:scan=" +
-            order + "\" -flags +ildct+ilme -top " + (order == "tff" ? "1 " : "0 ") + kMPEG2 + " " +
+            order + "\" -flags +ildct+ilme -vf setfield=" + order + " " + kMPEG2 + " " +
             Quoted(folder / "i.ts"));
         const Clip clip = ReadClip(folder / "i.ts");
         for (const OSType backEnd : {FourCC("M2DX"), FourCC("M2MD")}) {
