@@ -1,7 +1,9 @@
 # One test program for each folder of tests/, with the same name as the folder in src/.
 find_package(GTest QUIET)
-if(NOT GTest_FOUND)
-  return()  # whoever only wants the program needs no tests
+pkg_check_modules(DVBPSI QUIET IMPORTED_TARGET libdvbpsi)  # writes the sections that ours reads
+pkg_check_modules(ZVBI QUIET IMPORTED_TARGET zvbi-0.2)  # draws the lines that our slicer reads
+if(NOT (TARGET GTest::gmock AND DVBPSI_FOUND AND ZVBI_FOUND))
+  return()  # whoever only wants the program needs no tests, and may have some of their packages
 endif()
 enable_testing()
 include(GoogleTest)
@@ -132,7 +134,6 @@ kavel_tests(platform bytes threads=PulledAudioOutput.*)
 kavel_tests(core bytes threads)
 kavel_tests(Lib/AV/runtime threads)
 kavel_tests(Lib/AV/ts bytes)
-pkg_check_modules(DVBPSI IMPORTED_TARGET libdvbpsi)  # writes the sections that ours reads
 if(TARGET test-Lib-AV-ts)
   target_link_libraries(test-Lib-AV-ts PRIVATE PkgConfig::DVBPSI)
 endif()
@@ -155,7 +156,6 @@ kavel_tests(Lib/AV/video bytes=*Damaged*:*Changes*:AVImageBuffer* threads=*Seek*
 kavel_tests(Lib/AV/audio bytes=*Decod*:MPEGAudio* threads=AnalogOutput.*:DigitalOutput.*-*WhatIsHeard)
 
 kavel_tests(Lib/AV/captions bytes threads=Captions.*:VBI.TheQueue*:VBI.TheDisplay*)
-pkg_check_modules(ZVBI IMPORTED_TARGET zvbi-0.2)  # draws the lines that our slicer reads
 if(TARGET test-Lib-AV-captions)
   target_link_libraries(test-Lib-AV-captions PRIVATE PkgConfig::ZVBI)
 endif()
