@@ -38,17 +38,20 @@ kavel_install() { # packages: installs those that are missing
 }
 
 kavel_build() { # preset, target: configures once and builds, quiet when all is well
-  local folder=build-$1 target=$2 log
+  local folder=build-$1 target=$2 log jobs
   [ "$1" = release ] && folder=build
   log=$folder/build.log
   mkdir -p "$folder"
   if [ ! -f "$folder/build.ninja" ]; then
     cmake --preset "$1" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
   fi
+  # About as many as ninja would start. But a compiler takes up to 800 MB, and is killed when memory runs out.
+  jobs=$(awk -v most=$(($(nproc) + 1)) '/^MemAvailable/ { n = int($2 / 800000) + 1; print (n < most ? n : most) }' \
+    /proc/meminfo)
   if [ -t 2 ]; then
-    ninja -C "$folder" "$target" >&2
+    ninja -C "$folder" -j "$jobs" "$target" >&2
   else
-    ninja -C "$folder" "$target" >"$log" 2>&1 || {
+    ninja -C "$folder" -j "$jobs" "$target" >"$log" 2>&1 || {
       { grep -E -A12 'error|FAILED' "$log" || tail -40 "$log"; } | head -100 >&2
       return 1
     }
