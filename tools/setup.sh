@@ -22,19 +22,30 @@ kavel_install() { # packages: installs those that are missing
     case $'\n'$present$'\n' in *$'\n'$package=installed$'\n'*) ;; *) echo "$package" ;; esac
   done)
   [ -z "$missing" ] && return 0
+  echo "Installing" $missing >&2
   local root=
   if [ "$(id -u)" != 0 ]; then
-    if ! command -v sudo >/dev/null || { [ ! -t 0 ] && ! sudo -n true 2>/dev/null; }; then
-      echo "These packages are missing, and installing them needs root:" $missing >&2
-      echo "Please run as root: apt-get install" $missing >&2
+    root=sudo
+    # Debian's installer lets the first user use sudo only where root got no password.
+    if ! command -v sudo >/dev/null || ! { [ -t 0 ] && sudo true || sudo -n true 2>/dev/null; }; then
+      echo "This needs root. Please run as root: apt-get install" $missing >&2
       return 1
     fi
-    root=sudo
   fi
-  echo "Installing" $missing >&2
-  { $root apt-get update && $root env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends $missing; } \
-    >/tmp/kavel-install.$$ 2>&1 || { tail -20 /tmp/kavel-install.$$ >&2; rm -f /tmp/kavel-install.$$; return 1; }
-  rm -f /tmp/kavel-install.$$
+  if [ -t 2 ]; then
+    kavel_get $missing >&2
+  else
+    local log=/tmp/kavel-install.$$ result=0
+    kavel_get $missing >$log 2>&1 || { result=1; tail -20 $log >&2; }
+    rm -f $log
+    return $result
+  fi
+}
+
+kavel_get() { # packages: with the rights that kavel_install has found
+  # Another program's source of packages may be out of order, and the desktop may be installing updates.
+  $root apt-get update || true
+  $root env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends -o DPkg::Lock::Timeout=600 "$@"
 }
 
 kavel_build() { # preset, target: configures once and builds, quiet when all is well
