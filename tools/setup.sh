@@ -53,8 +53,11 @@ kavel_build() { # preset, target: configures once and builds, quiet when all is 
   [ "$1" = release ] && folder=build
   log=$folder/build.log
   mkdir -p "$folder"
-  if [ ! -f "$folder/build.ninja" ]; then
-    cmake --preset "$1" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
+  # A copied or moved folder would build what it was made from.
+  if [ ! -f "$folder/build.ninja" ] ||
+    [ ! . -ef "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$folder/CMakeCache.txt")" ]; then
+    # What another generator or folder has left there is in the way.
+    cmake --preset "$1" >"$log" 2>&1 || cmake --fresh --preset "$1" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
   fi
   # About as many as ninja would start. But a compiler takes up to 800 MB, and is killed when memory runs out.
   jobs=$(awk -v most=$(($(nproc) + 1)) '/^MemAvailable/ { n = int($2 / 800000) + 1; print (n < most ? n : most) }' \
