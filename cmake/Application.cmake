@@ -64,7 +64,8 @@ set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES
 # resources/ lies in the application folder as it lies in the tree: Info.plist above, the rest below Resources.
 add_custom_target(kavel-resources ALL
   COMMAND ${CMAKE_COMMAND} -E make_directory ${KAVEL_RESOURCES}
-  COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/resources ${KAVEL_APP}/Contents)
+  COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/resources ${KAVEL_APP}/Contents
+  VERBATIM)
 add_dependencies(kavel kavel-resources)
 
 # The encoder is a bundle of its own, loaded at run time. Its tests reach its parts through the object library.
@@ -108,7 +109,8 @@ foreach(language en de)
   set(manual ${KAVEL_RESOURCES}/${language}.lproj/Kavel.pdf)
   add_custom_command(OUTPUT ${manual} DEPENDS make-manual docs/manual.${language}.md docs/screenshot.png
     COMMAND ${CMAKE_COMMAND} -E make_directory ${KAVEL_RESOURCES}/${language}.lproj
-    COMMAND make-manual ${CMAKE_SOURCE_DIR}/docs/manual.${language}.md ${manual})
+    COMMAND make-manual ${CMAKE_SOURCE_DIR}/docs/manual.${language}.md ${manual}
+    VERBATIM)
   list(APPEND KAVEL_MANUALS ${manual})
 endforeach()
 add_custom_target(kavel-manuals ALL DEPENDS ${KAVEL_MANUALS})

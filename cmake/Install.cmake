@@ -19,7 +19,8 @@ if(TARGET make-icon)
     set(pixels ${CMAKE_BINARY_DIR}/icons/${size}.png)
     add_custom_command(OUTPUT ${pixels} DEPENDS make-icon ${icon}
       COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/icons
-      COMMAND make-icon ${icon} ${size} ${pixels})
+      COMMAND make-icon ${icon} ${size} ${pixels}
+      VERBATIM)
     list(APPEND KAVEL_ICONS ${pixels})
     install(FILES ${pixels} DESTINATION ${icons}/${size}x${size}/apps RENAME com.ostrev.Kavel.png)
   endforeach()
