@@ -14,6 +14,10 @@ kavel_test_packages="
   libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor genisoimage mjpegtools
   openssl python3-mutagen python3-pyftpdlib python3-openssl dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 
+# The packages' own compiler, tools and libraries are taken, not those of conda or Homebrew.
+PATH=/usr/bin:/bin:$PATH
+unset CC CXX
+
 kavel_install() { # packages: installs those that are missing
   local present missing
   set -- $(kavel_names "$@")
