@@ -60,10 +60,13 @@ struct SoundRecording {
     }
 };
 
-/// While it lives it is the default sound device.
+/// While it lives it is the default sound device, or only the desktop's, which ALSA's default passes by.
 class SoundServer {
 public:
-    SoundServer() {
+    explicit SoundServer(bool isDefault = true)
+        : devices_(isDefault ? "pcm.!default" + type_ + "ctl.!default" + type_
+                             : "pcm.default cards.pcm.default\nctl.default cards.ctl.default\npcm.pulse" +
+                                   type_ + "ctl.pulse" + type_) {
         // Else the system kills it when a busy machine has kept its real-time thread from sleeping for 0.2 s.
         // And it may end itself when a player closes whose memory it shares with the recorder.
         std::filesystem::create_directories(folder_ / ".config/pulse");
@@ -176,7 +179,7 @@ private:
 
     ScratchFolder folder_;
     const std::string type_ = " { type pulse server \"unix:" + folder_ / "p" + "\" }\n";
-    SoundDevices devices_{"pcm.!default" + type_ + "ctl.!default" + type_};
+    SoundDevices devices_;
     Process server_, recorder_;
     std::mutex mutex_;
     SoundRecording recording_;

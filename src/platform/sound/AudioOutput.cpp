@@ -82,8 +82,11 @@ int32_t AudioOutput::Device::Find() {
     SetScheduling(GetThreadNumber(), Scheduling::kRealTime, kPeriodInMilliseconds);  // where that's allowed
     Close();
     SilenceALSAMessages();
-    const int error =
-        snd_pcm_open(&pcm_, settings_.device.c_str(), SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
+    const auto open = [this](const char* name) {
+        return snd_pcm_open(&pcm_, name, SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
+    };
+    const int error = settings_.device == kDefaultAudioDevice ? OpenDefaultDevice("pcm.default", open)
+                                                              : open(settings_.device.c_str());
     if (error < 0) {
         pcm_ = nullptr;
         return error == -EBUSY ? int32_t(kStatusAudioDeviceBusy) : kStatusNotFound;

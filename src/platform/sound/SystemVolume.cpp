@@ -1,6 +1,6 @@
 #include "platform/sound/SystemVolume.h"
 
-#include <alsa/asoundlib.h>
+#include "platform/sound/ALSA.h"
 
 #include <algorithm>
 #include <atomic>
@@ -17,8 +17,9 @@ void TurnSystemVolumeUp() {
     snd_mixer_t* opened = nullptr;
     if (snd_mixer_open(&opened, 0) < 0) return;
     const std::unique_ptr<snd_mixer_t, int (*)(snd_mixer_t*)> mixer(opened, snd_mixer_close);
-    if (snd_mixer_attach(opened, "default") < 0 || snd_mixer_selem_register(opened, nullptr, nullptr) < 0 ||
-        snd_mixer_load(opened) < 0)
+    const auto attach = [opened](const char* name) { return snd_mixer_attach(opened, name); };
+    if (OpenDefaultDevice("ctl.default", attach) < 0 ||
+        snd_mixer_selem_register(opened, nullptr, nullptr) < 0 || snd_mixer_load(opened) < 0)
         return;
     for (snd_mixer_elem_t* control = snd_mixer_first_elem(opened); control;
          control = snd_mixer_elem_next(control)) {

@@ -211,6 +211,15 @@ TEST(PulledAudioOutput, BeginsAtOnceWithoutACard) {
     });
 }
 
+TEST(PulledAudioOutput, PlaysThroughTheServerWhereTheDefaultIsACard) {
+    SoundServer server(false);
+    PulledAudioOutput output([](std::span<float> samples, int64_t) { return samples.size(); });
+    output.Start();
+    const auto end = std::chrono::steady_clock::now() + kPatience;
+    while (!output.HasDevice() && std::chrono::steady_clock::now() < end) Sleep(0.02);
+    EXPECT_TRUE(server.HasStream());
+}
+
 TEST(PulledAudioOutput, TakesNoDeviceForNothing) {
     SoundServer server;
     for (const bool isAudible : {false, true}) {
@@ -299,17 +308,19 @@ TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
 }
 
 TEST(SystemVolume, RisesByOneStepWithoutWaitingForTheServer) {
-    SoundServer server;
-    server.SetSinkVolume(50);
-    server.SetHanging(true);
-    const int64_t start = GetAudioHostTime();
-    for (int count = 0; count < 20; ++count) platform::PostSystemVolumeUpKey();
-    EXPECT_LT(GetAudioHostTime() - start, 100'000);
-    server.SetHanging(false);
-    for (const auto end = std::chrono::steady_clock::now() + kPatience;
-         server.GetSinkVolume() == 50 && std::chrono::steady_clock::now() < end;)
-        Sleep(0.02);
-    EXPECT_NEAR(server.GetSinkVolume(), 56, 1);
+    for (const bool isDefault : {true, false}) {
+        SoundServer server(isDefault);
+        server.SetSinkVolume(50);
+        server.SetHanging(true);
+        const int64_t start = GetAudioHostTime();
+        for (int count = 0; count < 20; ++count) platform::PostSystemVolumeUpKey();
+        EXPECT_LT(GetAudioHostTime() - start, 100'000);
+        server.SetHanging(false);
+        for (const auto end = std::chrono::steady_clock::now() + kPatience;
+             server.GetSinkVolume() == 50 && std::chrono::steady_clock::now() < end;)
+            Sleep(0.02);
+        EXPECT_NEAR(server.GetSinkVolume(), 56, 1) << isDefault;
+    }
 }
 
 }  // namespace
