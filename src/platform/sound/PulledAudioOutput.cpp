@@ -174,8 +174,10 @@ private:
 
     /// False while stopped.
     bool PlayBlock() {
-        block_.assign(kBlockFrames * kChannels, 0);
-        if (NeedsDevice() && FindDevice()) device_.Wake(block_);
+        if (NeedsDevice() && FindDevice()) {
+            block_.assign(kFirstBlocks * kBlockFrames * kChannels, 0);
+            device_.Wake(block_);
+        }
         hasDevice = device_.IsOpen();
         if (hasDevice) isDeviceDead = false;
         const int64_t heardAt = device_.WaitForRoom(kBlockFrames);
