@@ -5,6 +5,7 @@
 #include <libsecret/secret.h>
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -67,45 +68,69 @@ std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
     return std::move(*keyring);
 }
 
-/// The library's own waiting search never returns when it is cancelled just as the keyring begins to ask for
-/// a password: then the keyring forgets to say that the question is gone.
-GList* Search(SecretService& keyring, GHashTable* attributes, SecretSearchFlags flags,
-              GCancellable* cancellable) {
+void EndSoon(GMainLoop* loop) {
     constexpr guint kPatience = 1000;  // milliseconds for the keyring to confirm
-    struct Wait {
-        GMainLoop* loop;
-        GList* found = nullptr;
-    };
+    GSource* const timer = g_timeout_source_new(kPatience);
+    g_source_set_callback(
+        timer,
+        [](gpointer waiting) -> gboolean {
+            g_main_loop_quit(static_cast<GMainLoop*>(waiting));
+            return G_SOURCE_REMOVE;
+        },
+        loop, nullptr);
+    g_source_attach(timer, g_main_context_get_thread_default());
+    g_source_unref(timer);
+}
+
+/// Waits until `start`'s call has its result, which `finish` takes. The library's own waiting calls never
+/// return when a question ends as they don't expect: cancelled by us just as the keyring begins to ask, which
+/// then forgets to say that it is gone, cancelled by the person in KDE's wallet, or left by a keyring that
+/// crashes. Then nothing is taken.
+void Ask(SecretService& keyring, GCancellable* cancellable,
+         const std::function<void(GAsyncReadyCallback, gpointer)>& start,
+         const std::function<void(GAsyncResult*)>& finish) {
     const std::unique_ptr<GMainContext, Releaser<g_main_context_unref>> context(g_main_context_new());
     const std::unique_ptr<GMainLoop, Releaser<g_main_loop_unref>> loop(g_main_loop_new(context.get(), FALSE));
     const std::unique_ptr<GSource, Releaser<g_source_unref>> onCancel(g_cancellable_source_new(cancellable));
-    Wait wait{loop.get()};
+    struct Wait {
+        GMainLoop* loop;
+        const std::function<void(GAsyncResult*)>& finish;
+    } wait{loop.get(), finish};
     g_main_context_push_thread_default(context.get());
-    const auto giveUpSoon = +[](GCancellable*, gpointer data) -> gboolean {
-        GSource* const timer = g_timeout_source_new(kPatience);
-        g_source_set_callback(
-            timer,
-            [](gpointer waiting) -> gboolean {
-                g_main_loop_quit(static_cast<GMainLoop*>(waiting));
-                return G_SOURCE_REMOVE;
-            },
-            data, nullptr);
-        g_source_attach(timer, g_main_context_get_thread_default());
-        g_source_unref(timer);
+    const auto cancel = +[](GCancellable*, gpointer waiting) -> gboolean {
+        EndSoon(static_cast<GMainLoop*>(waiting));
         return G_SOURCE_REMOVE;
     };
-    g_source_set_callback(onCancel.get(), G_SOURCE_FUNC(giveUpSoon), loop.get(), nullptr);
+    g_source_set_callback(onCancel.get(), G_SOURCE_FUNC(cancel), loop.get(), nullptr);
     g_source_attach(onCancel.get(), context.get());
-    const auto finish = [](GObject* service, GAsyncResult* result, gpointer data) {
-        auto& waiting = *static_cast<Wait*>(data);
-        waiting.found = secret_service_search_finish(SECRET_SERVICE(service), result, nullptr);
-        g_main_loop_quit(waiting.loop);
+    const auto hear = +[](GDBusConnection*, const gchar*, const gchar*, const gchar*, const gchar*,
+                          GVariant* answer, gpointer waiting) {
+        gboolean isDismissed = FALSE;
+        if (g_variant_is_of_type(answer, G_VARIANT_TYPE("(bv)")))
+            g_variant_get_child(answer, 0, "b", &isDismissed);
+        if (isDismissed) EndSoon(static_cast<GMainLoop*>(waiting));
     };
-    secret_service_search(&keyring, nullptr, attributes, flags, cancellable, finish, &wait);
+    GDBusConnection* const bus = g_dbus_proxy_get_connection(G_DBUS_PROXY(&keyring));
+    const guint answers = g_dbus_connection_signal_subscribe(
+        bus, nullptr, "org.freedesktop.Secret.Prompt", "Completed", nullptr, nullptr,
+        G_DBUS_SIGNAL_FLAGS_NONE, hear, loop.get(), nullptr);
+    const auto lose =
+        +[](GDBusConnection*, const gchar*, gpointer waiting) { EndSoon(static_cast<GMainLoop*>(waiting)); };
+    const guint life =
+        g_bus_watch_name_on_connection(bus, g_dbus_proxy_get_name(G_DBUS_PROXY(&keyring)),
+                                       G_BUS_NAME_WATCHER_FLAGS_NONE, nullptr, lose, loop.get(), nullptr);
+    start(
+        [](GObject*, GAsyncResult* result, gpointer data) {
+            const auto& waiting = *static_cast<Wait*>(data);
+            waiting.finish(result);
+            g_main_loop_quit(waiting.loop);
+        },
+        &wait);
     g_main_loop_run(loop.get());
+    g_bus_unwatch_name(life);
+    g_dbus_connection_signal_unsubscribe(bus, answers);
     g_source_destroy(onCancel.get());
     g_main_context_pop_thread_default(context.get());
-    return wait.found;
 }
 
 std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> FindItems(
@@ -113,7 +138,14 @@ std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> FindItems(
     GCancellable* cancellable = nullptr) {
     const auto flags = SecretSearchFlags(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS |
                                          (mayUnlock ? SECRET_SEARCH_UNLOCK : 0));
-    GList* const list = Search(keyring, MakeTable(attributes).get(), flags, cancellable);
+    const Attributes table = MakeTable(attributes);
+    GList* list = nullptr;
+    Ask(
+        keyring, cancellable,
+        [&](GAsyncReadyCallback ready, gpointer data) {
+            secret_service_search(&keyring, nullptr, table.get(), flags, cancellable, ready, data);
+        },
+        [&](GAsyncResult* result) { list = secret_service_search_finish(&keyring, result, nullptr); });
     std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> items;
     for (GList* place = list; place; place = place->next) items.emplace_back(SECRET_ITEM(place->data));
     g_list_free(list);
@@ -151,9 +183,17 @@ SecretStore StoreSecret(const Secret& secret) {
     if (*keyring) {
         SecretValue* const value =
             secret_value_new(secret.password.data(), gssize(secret.password.size()), "text/plain");
-        const bool isStored = secret_service_store_sync(
-            keyring->get(), nullptr, MakeTable(secret.attributes).get(), SECRET_COLLECTION_DEFAULT,
-            secret.label.c_str(), value, nullptr, nullptr);
+        const Attributes table = MakeTable(secret.attributes);
+        bool isStored = false;
+        Ask(
+            **keyring, nullptr,
+            [&](GAsyncReadyCallback ready, gpointer data) {
+                secret_service_store(keyring->get(), nullptr, table.get(), SECRET_COLLECTION_DEFAULT,
+                                     secret.label.c_str(), value, nullptr, ready, data);
+            },
+            [&](GAsyncResult* result) {
+                isStored = secret_service_store_finish(keyring->get(), result, nullptr);
+            });
         secret_value_unref(value);
         return isStored ? SecretStore::kKeyring : SecretStore::kRefused;
     }
