@@ -48,6 +48,16 @@ SecretAttributes ReadTable(GHashTable* table) {
     return attributes;
 }
 
+/// It is a keyring like others, but the bus starts it only by its own name, which it has before it is one.
+bool StartKDEWallet(GDBusConnection* bus, GCancellable* cancellable) {
+    GVariant* const answer = g_dbus_connection_call_sync(
+        bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "StartServiceByName",
+        g_variant_new("(su)", "org.kde.kwalletd5", 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, cancellable,
+        nullptr);
+    if (answer) g_variant_unref(answer);
+    return answer;
+}
+
 /// Null without a keyring; nothing when it doesn't answer, or the bus that leads to it. Once it is open, all
 /// that may take long is the person's answer to its question.
 std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
@@ -61,7 +71,12 @@ std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
         if (!bus) return;
         g_dbus_connection_set_exit_on_close(bus.get(), FALSE);  // conversions go on behind the desktop's end
         secret_service_disconnect();  // its last connection may lead to a keyring that has ended since
-        keyring->reset(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable.get(), nullptr));
+        const auto connect = [&] {
+            keyring->reset(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable.get(), nullptr));
+            return bool(*keyring);
+        };
+        if (connect() || !StartKDEWallet(bus.get(), cancellable.get())) return;
+        for (int tries = 10; !connect() && tries > 0; --tries) g_usleep(100'000);
     };
     const std::lock_guard lock(mutex);
     if (!opener->Do(open, kPatience)) return {};

@@ -34,6 +34,35 @@ Gio.bus_own_name_on_connection(bus, 'org.gnome.keyring.SystemPrompter', 0, lambd
 GLib.MainLoop().run()
 )py";
 
+/// KDE's wallet, whose person cancels what it asks. It is a keyring a moment after it has its own name.
+const char* const kRefusedWallet = R"py(
+from gi.repository import Gio, GLib
+node = Gio.DBusNodeInfo.new_for_xml("""<node><interface name='org.freedesktop.Secret.Service'>
+  <method name='OpenSession'><arg type='s' direction='in'/><arg type='v' direction='in'/>
+    <arg type='v' direction='out'/><arg type='o' direction='out'/></method>
+  <method name='CreateCollection'><arg type='a{sv}' direction='in'/><arg type='s' direction='in'/>
+    <arg type='o' direction='out'/><arg type='o' direction='out'/></method></interface>
+  <interface name='org.freedesktop.Secret.Prompt'><method name='Prompt'><arg type='s' direction='in'/></method>
+  </interface></node>""")
+def called(bus, sender, path, interface, method, arguments, call):
+    if method == 'OpenSession' and arguments[0] != 'plain':
+        call.return_dbus_error('org.freedesktop.DBus.Error.NotSupported', 'plain only')
+    elif method == 'OpenSession':
+        call.return_value(GLib.Variant('(vo)', (GLib.Variant('s', ''), '/session')))
+    elif method == 'CreateCollection':
+        call.return_value(GLib.Variant('(oo)', ('/', '/prompt')))
+    else:
+        call.return_value(None)
+        answer = GLib.Variant('(bv)', (True, GLib.Variant('ao', [])))
+        bus.emit_signal(None, path, interface, 'Completed', answer)
+bus = Gio.bus_get_sync(Gio.BusType.SESSION)
+bus.register_object('/org/freedesktop/secrets', node.interfaces[0], called)
+bus.register_object('/prompt', node.interfaces[1], called)
+Gio.bus_own_name_on_connection(bus, 'org.kde.kwalletd5', 0)
+GLib.timeout_add(200, lambda: Gio.bus_own_name_on_connection(bus, 'org.freedesktop.secrets', 0) and False)
+GLib.MainLoop().run()
+)py";
+
 /// An archive as older versions left it in the preferences: one account "old" with the channel "Old Films",
 /// and one without a password.
 platform::PropertyValue MakeOldAccounts() {
@@ -135,6 +164,25 @@ TEST(YouTubeAccounts, LiveInTheKeyring) {
                "printf secret | gnome-keyring-daemon --unlock --components=secrets >/dev/null && " +
                std::filesystem::read_symlink("/proc/self/exe").string() +
                " --gtest_also_run_disabled_tests --gtest_filter=*InsideTheSession >&2'");
+}
+
+TEST(YouTubeAccounts, DISABLED_InKDE) {
+    EXPECT_EQ(AddYouTubeAccountToKeychain({"anna"}, "a"), platform::SecretStore::kRefused);
+}
+
+TEST(YouTubeAccounts, MayBeRefusedByKDEsWallet) {
+    const ScratchFolder home;
+    const std::filesystem::path services = home / "dbus-1/services";
+    std::filesystem::create_directories(services);
+    std::ofstream(home / "wallet.py") << kRefusedWallet;
+    std::ofstream(services / "org.kde.kwalletd5.service")
+        << "[D-BUS Service]\nName=org.kde.kwalletd5\nExec=" << kPython << " " << home / "wallet.py"
+        << "\n";
+    std::ofstream(services / "org.freedesktop.secrets.service")
+        << "[D-BUS Service]\nName=org.freedesktop.secrets\nExec=/bin/false\n";
+    RunCommand("XDG_DATA_HOME=" + Quoted(home.GetPath()) + " dbus-run-session -- " +
+               std::filesystem::read_symlink("/proc/self/exe").string() +
+               " --gtest_also_run_disabled_tests --gtest_filter=*InKDE >&2");
 }
 
 TEST(YouTubeAccounts, StayInMemoryWithoutAKeyring) {
