@@ -7,13 +7,12 @@
 
 #include <functional>
 
-/// The dialog takes no input meanwhile. One that isn't up yet is shown when the keyring takes its time, so
-/// that nothing changes behind it.
+/// The dialog takes no input meanwhile. One that isn't up yet is shown first: it would cover the keyring's
+/// question.
 template <class Function>
 auto AskKeyring(platform::Window& dialog, Function function) {
-    platform::Timer patience([&] { dialog.Show(); });
-    patience.Start(0.1);
     dialog.GetContentView().SetEnabled(false);
+    dialog.Show();
     const auto answer = RunInBackground(std::move(function));
     dialog.GetContentView().SetEnabled(true);
     return answer;
