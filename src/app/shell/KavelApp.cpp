@@ -98,6 +98,7 @@ void KavelApp::Initialize() {
     TApplicationPlus::Initialize();
     constexpr double kSignalInterval = 0.2;
     endTimer_.Start(kSignalInterval, true);
+    platform::AskAtSessionEnd([this] { return MayEndSession(); });
 
     av::RegisterMPEGAudioDecoderComponent();
     av::RegisterAC3DecoderComponent();
@@ -152,6 +153,13 @@ OSStatus KavelApp::Quit() {
     if (!mayQuit) return kErrCancelled;
     QuitApplicationWithoutConfirmation();
     return noErr;
+}
+
+/// Only the person's own answer keeps the session, and while a film is being cut nobody is asked.
+bool KavelApp::MayEndSession() {
+    const bool asks = mainWindow_ && (mainWindow_->IsEncoding() || (mainWindow_->IsFreeForRequests() &&
+                                                                    mainWindow_->WouldQuittingLoseEdits()));
+    return !asks || Quit() != kErrCancelled;
 }
 
 /// By a signal, as at a log-out: nobody is there to be asked.

@@ -38,6 +38,7 @@ private:
     bool ProcessCommand(const HICommand& command, TCarbonEvent& event) override;
     void AddWaitingDocuments();
     void EndWhenAsked();
+    bool MayEndSession();
     void ShowPreferences();
     void WarnAboutSlowPorts();
 

@@ -10,6 +10,7 @@
 #include <QApplication>
 #include <QLibraryInfo>
 #include <QScreen>
+#include <QSessionManager>
 #include <QTranslator>
 #include <algorithm>
 #include <clocale>
@@ -124,6 +125,14 @@ bool StartApplication(const std::string& name, const std::string& id) {
     InstallAccessibleInterfaces();
     EnsureApplication();
     return true;
+}
+
+void AskAtSessionEnd(std::function<bool()> mayEnd) {
+    // The windows are closed only later, when no window manager is left and the session can't be kept.
+    QObject::connect(qGuiApp, &QGuiApplication::commitDataRequest,
+                     [mayEnd = std::move(mayEnd)](QSessionManager& session) {
+                         if (session.allowsInteraction() && !mayEnd()) session.cancel();
+                     });
 }
 
 EventTarget& GetApplicationEventTarget() {

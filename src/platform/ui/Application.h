@@ -3,11 +3,16 @@
 
 #include "platform/ui/Event.h"
 
+#include <functional>
+
 namespace platform {
 
 /// Connects to the display; before the first timer, loop or text. `name` is shown to people, `id` is the name
 /// of the program's desktop file. False, and nothing is made, when the environment names no display.
 bool StartApplication(const std::string& name, const std::string& id);
+
+/// Called when the person logs out. False keeps the session, where the desktop lets programs do that.
+void AskAtSessionEnd(std::function<bool()> mayEnd);
 
 void Beep();
 
