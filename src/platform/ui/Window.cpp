@@ -417,6 +417,14 @@ void Window::Show() {
     if (isDisposed_ || IsVisible()) return;
     if (!std::exchange(wasShown_, true)) AskForSizes();
     ChooseParent();
+    if (parent_ && QGuiApplication::platformName() == "xcb" &&
+        !GetWidget(*this)->testAttribute(Qt::WA_Moved)) {
+        // Most desktops do that themselves, but not Xfce.
+        const Size size = structure_.GetSize();
+        const Point middle = parent_->structure_.GetCenter();
+        SetStructureBounds(
+            FitToScreen(Rect::At({middle.x - size.width / 2, middle.y - size.height / 2}, size)));
+    }
     peer_->GetWidget().GetNativeWindow().setTransientParent(parent_ ? GetWidget(*parent_)->windowHandle()
                                                                     : nullptr);
     MoveToFront(this);
