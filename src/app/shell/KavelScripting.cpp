@@ -7,6 +7,7 @@
 #include "core/files/UnseenLocation.h"
 #include "media/sources/SourceNames.h"
 #include "platform/base/FileCalls.h"
+#include "platform/ui/Application.h"
 #include "ui/core/Utilities.h"
 
 #include <chrono>
@@ -107,6 +108,11 @@ OSStatus SetEncoder(const PropertyArray& arguments) {
     return noErr;
 }
 
+OSStatus Activate(const PropertyArray& arguments) {
+    platform::SetActivationToken(Text(arguments[0]));
+    return noErr;
+}
+
 PropertyValue GetVersion() {
     return TCFString::Format("%s (%d)", GetBundleVersionCString(), GetBuildNumber()).GetUTF8CString();
 }
@@ -129,6 +135,7 @@ std::vector<platform::Service::Method> KavelScripting::ListMethods() {
         {"StartEncoding", {{"noErrorDialogs", "b"}}, WithWindow(StartEncoding)},
         {"StopEncoding", {}, WithWindow(StopEncoding)},
         {"Quit", {}, [this](const Arguments&) { return Quit(); }},
+        {"Activate", {{"token", "s"}}, Activate},
         {"OpenDocuments",
          {{"files", "as"}},
          [this](const Arguments& arguments) { return OpenDocuments(arguments); }},
@@ -195,6 +202,8 @@ OSStatus KavelScripting::HandleCommand(TCarbonEvent& event) {
 
 bool KavelScripting::HandOver(const std::vector<TFSSpec>& documents) const {
     if (service_.GetState() != platform::Service::State::kTaken) return false;
+    if (const std::string token = platform::GetActivationToken(); !token.empty())
+        platform::Service::Call(kApplicationID, "Activate", {PropertyValue(token)});
     // As URLs, since the bus takes no names that aren't UTF-8.
     PropertyArray files;
     for (const TFSSpec& document : documents) files.push_back(TCFURL(document).GetText());

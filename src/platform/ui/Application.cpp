@@ -135,6 +135,16 @@ void AskAtSessionEnd(std::function<bool()> mayEnd) {
                      });
 }
 
+std::string GetActivationToken() {
+    return qgetenv("XDG_ACTIVATION_TOKEN").toStdString();
+}
+
+void SetActivationToken(const std::string& token) {
+    // The toolkit takes it from there, once. With X it would stay, and reach the programs that we start.
+    if (QGuiApplication::platformName().startsWith("wayland"))
+        qputenv("XDG_ACTIVATION_TOKEN", QByteArray::fromStdString(token));
+}
+
 EventTarget& GetApplicationEventTarget() {
     static EventTarget* const target = new ApplicationTarget;  // handlers may outlive main
     return *target;

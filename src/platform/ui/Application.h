@@ -14,6 +14,12 @@ bool StartApplication(const std::string& name, const std::string& id);
 /// Called when the person logs out. False keeps the session, where the desktop lets programs do that.
 void AskAtSessionEnd(std::function<bool()> mayEnd);
 
+/// Under Wayland only what the desktop has given the program that it started brings a window to the front.
+/// Empty without one.
+std::string GetActivationToken();
+/// For the window that comes to the front next.
+void SetActivationToken(const std::string& token);
+
 void Beep();
 
 /// Where keys and menu commands begin to climb: the front window's focus, else that window, else the
