@@ -8,6 +8,7 @@
 #include "platform/ui/Internals.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QLibraryInfo>
 #include <QScreen>
 #include <QSessionManager>
@@ -77,6 +78,14 @@ void CreateApplication(int& count, char** arguments) {
     chosen.isNull() ? qunsetenv("QT_SCALE_FACTOR") : qputenv("QT_SCALE_FACTOR", chosen);
 }
 
+/// For KDE's file dialog, Qt 6 needs a plugin that is younger than Debian 12. Qt's own shows neither drives
+/// nor pictures of the films.
+bool LacksFileDialog() {
+    const QDir plugins(QLibraryInfo::path(QLibraryInfo::PluginsPath) + "/platformthemes");
+    return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE") && plugins.entryList({"KDE*"}).isEmpty() &&
+           qEnvironmentVariableIsEmpty("QT_QPA_PLATFORMTHEME");
+}
+
 /// The toolkit has texts of its own: file dialogs, the names of keys, the menus of text fields.
 void TranslateToolkit() {
     static QTranslator* const translator = new QTranslator(qApp);
@@ -114,7 +123,10 @@ bool StartApplication(const std::string& name, const std::string& id) {
     static int count = 1;
     const std::string numbers = std::setlocale(LC_NUMERIC, nullptr);
     otherMessages = qInstallMessageHandler(EndPlainlyOnFailure);
-    CreateApplication(count, arguments);  // for the life of the process: anything may stand on it
+    const bool takesGTK = LacksFileDialog();
+    if (takesGTK) qputenv("QT_QPA_PLATFORMTHEME", "gtk3");
+    CreateApplication(count, arguments);              // for the life of the process: anything may stand on it
+    if (takesGTK) qunsetenv("QT_QPA_PLATFORMTHEME");  // for the programs that we start
     QApplication::setStyle("Fusion");
     qInstallMessageHandler(EndAtOnceWithTheDisplay);
     std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
