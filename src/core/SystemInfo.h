@@ -37,6 +37,8 @@ TCFString CopyLocalizedStringFromBundle(const TCFString& key, const TCFString& t
                                         const CBundle* bundle = nullptr);
 OSStatus GetBundleResourceFSSpec(const TCFString& name, const TCFString& subfolder, TFSSpec& out);
 TCFString GetApplicationName();
+/// The name of the desktop file and of the service on the session bus.
+constexpr const char* kApplicationID = "com.ostrev.Kavel";
 int32_t GetBuildNumber();
 const char* GetBundleVersionCString();  // null when absent; valid for the life of the process
 

@@ -803,7 +803,7 @@ calls = [bus.accept()]
 threading.Thread(target=lambda: calls.append(bus.accept()) or calls[1][0].send(b"OK \r\nhalf"), daemon=True).start()
 convert("--preset", "Sent")  # the keyring hears nothing')sh");
     EXPECT_EQ(outcome.output,
-              "Inhibit Kavel 0 Kavel is converting a film 4\n"
+              "Inhibit com.ostrev.Kavel 0 Kavel is converting a film 5\n"
               "Inhibit Kavel Kavel is converting a film\n" +
                   (folder / "out/a.mp4") + "\nUninhibit 24\nUnInhibit 39\n0\n1\n");
     const std::string result = folder / "a.mp4";

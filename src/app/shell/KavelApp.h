@@ -9,9 +9,6 @@ class EncoderDevices;
 class KavelMainWindow;
 class KavelPreferencesWindow;
 
-/// The name of the desktop file and of the service on the session bus.
-constexpr const char* kApplicationID = "com.ostrev.Kavel";
-
 /// Made after platform::StartApplication.
 class KavelApp : public TApplicationPlus, private CSoftwareUpdateDelegate {
 public:

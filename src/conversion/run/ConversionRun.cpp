@@ -254,7 +254,7 @@ void ConversionRun::StartEncoding() {
     outputLook_.reset();
     state_ = State::kBeginning;  // whoever called waits for no answer of the person's
     const TCFString program = GetApplicationName();
-    awakeLock_.emplace(program.GetUTF8CString(),
+    awakeLock_.emplace(program.GetUTF8CString(), kApplicationID,
                        TCFString::Format(GetText(texts::kIsConverting), program).GetUTF8CString());
     StartTimerWithInterval(kTickInterval);
 }

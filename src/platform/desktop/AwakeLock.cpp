@@ -53,12 +53,14 @@ std::string EncodeRelease(GDBusMessage* answer) {
 
 }  // namespace
 
-AwakeLock::AwakeLock(const std::string& program, const std::string& reason) : bus_(ConnectWithSessionBus()) {
-    constexpr guint32 kNoWindow = 0, kSuspending = 4;
+AwakeLock::AwakeLock(const std::string& program, const std::string& id, const std::string& reason)
+    : bus_(ConnectWithSessionBus()) {
+    constexpr guint32 kNoWindow = 0, kLoggingOut = 1, kSuspending = 4;
     const char *const name = program.c_str(), *const why = reason.c_str();
     const std::string words =
         "\0AUTH EXTERNAL\r\nDATA\r\nBEGIN\r\n"s + EncodeCall(kHello, kBus, "Hello") +
-        EncodeCall(kAskGnome, kGnome, "Inhibit", g_variant_new("(susu)", name, kNoWindow, why, kSuspending)) +
+        EncodeCall(kAskGnome, kGnome, "Inhibit",
+                   g_variant_new("(susu)", id.c_str(), kNoWindow, why, kLoggingOut | kSuspending)) +
         EncodeCall(kAskOthers, kOthers, "Inhibit", g_variant_new("(ss)", name, why));
     send(bus_.Get(), words.data(), words.size(), MSG_NOSIGNAL);
 }
