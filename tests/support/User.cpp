@@ -251,6 +251,14 @@ void ChangeScreen() {
     Q_EMIT screen.availableGeometryChanged(screen.availableGeometry());
 }
 
+void MoveHidden(Window& window, Point by) {
+    QWidget& widget = *GetWidget(window);
+    const QPoint from = widget.pos();
+    widget.move(from + ToQt(by).toPoint());
+    QMoveEvent event(widget.pos(), from);
+    QCoreApplication::sendEvent(&widget, &event);
+}
+
 Size SeeHelp(View& view) {
     Move(view)();
     Size size;

@@ -53,6 +53,8 @@ Step Choose(std::string itemText);
 
 /// Tells the windows that the screen has another size.
 void ChangeScreen();
+/// As desktops do that take a hidden window out of its frame.
+void MoveHidden(platform::Window& window, platform::Point by);
 /// Rests the mouse on it until its help text shows, and answers how large that is.
 platform::Size SeeHelp(platform::View& view);
 void Click(platform::View& view, std::optional<platform::Point> point = {},

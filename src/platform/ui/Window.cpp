@@ -177,6 +177,8 @@ private:
                 window->SetActive(isActiveWindow());
                 break;
             case QEvent::Move:
+                if (!isVisible()) break;  // some desktops leave a hidden window where its frame was
+                [[fallthrough]];
             case QEvent::Resize:
                 window->Arrange(FromQt(QRectF(geometry())));
                 break;
@@ -429,7 +431,9 @@ void Window::Show() {
                                                                     : nullptr);
     MoveToFront(this);
     if (modality_ != Modality::kNone) CancelClick();  // its release would never arrive
-    GetWidget(*this)->show();
+    QWidget* widget = GetWidget(*this);
+    if (widget->testAttribute(Qt::WA_Moved)) widget->setGeometry(ToQt(structure_).toRect());
+    widget->show();
 }
 
 void Window::Hide() {

@@ -194,6 +194,20 @@ TEST_F(Windows, TheSaverKeepsPlaceSizeAndVisibility) {
     }
 }
 
+TEST_F(Windows, APanelOpensAgainWhereItWas) {
+    constexpr Rect kPlace{200, 150, 300, 200};
+    const auto panel = Window::Create(WindowClass::kFloating, kPlace.GetSize());
+    panel->SetContentBounds(kPlace);
+    for (int time = 0; time < 2; ++time) {
+        panel->Show();
+        Settle();
+        EXPECT_EQ(panel->GetContentBounds(), kPlace);
+        panel->Hide();
+        user::MoveHidden(*panel, {0, -37});
+        EXPECT_EQ(panel->GetContentBounds(), kPlace) << "the place that is saved";
+    }
+}
+
 TEST_F(Windows, TheyComeWhollyOntoAScreenThatHasBecomeSmaller) {
     const Layout layout = Layout::Parse(R"(<layout>
         <window name="Fixed" size="300,200"/>
