@@ -12,6 +12,7 @@ std::string GetStatusName(OSStatus status) {
         NAME(kErrWrite);
         NAME(kErrDiskFull);
         NAME(kErrRead);
+        NAME(kErrCannotSeek);
         NAME(kErrBadName);
         NAME(kErrEndOfFile);
         NAME(kErrTooManyOpenFiles);

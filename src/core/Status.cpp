@@ -33,6 +33,8 @@ OSStatus StatusFromErrno(int error) {
             return kErrCancelled;
         case EIO:
             return kErrRead;
+        case ESPIPE:
+            return kErrCannotSeek;
         case EBUSY:
         case ETXTBSY:
             return kErrBusy;

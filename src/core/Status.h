@@ -15,6 +15,7 @@ enum : OSStatus {
     kErrDiskFull = -34,
     kErrRead = platform::kStatusReadError,
     kErrBadName = -37,
+    kErrCannotSeek = -40,
     kErrEndOfFile = platform::kStatusEndOfFile,  // also "stop the export, keep the output"
     kErrTooManyOpenFiles = -42,
     kErrNotFound = platform::kStatusNotFound,

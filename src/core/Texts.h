@@ -253,6 +253,7 @@ constexpr TextID kConvertedWithoutAudio{4040, 3};
 constexpr TextID kReadFailed{4040, 4};
 constexpr TextID kCutsLeaveNothing{4040, 5};
 constexpr TextID kMayNotRead{4040, 6};
+constexpr TextID kMustBeCopied{4040, 97};
 constexpr TextID kCannotOpenOne{4040, 7};
 constexpr TextID kCannotOpenMany{4040, 8};
 constexpr TextID kForeignDataOne{4040, 9};

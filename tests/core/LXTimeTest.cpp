@@ -44,6 +44,7 @@ TEST(Errors, CarryCodeMessageAndNumber) {
     EXPECT_THROW(GetOptionalValue(std::optional<int>()), LException);
     EXPECT_EQ(StatusFromErrno(EACCES), -5000);
     EXPECT_EQ(StatusFromErrno(EINTR), -50);
+    EXPECT_EQ(StatusFromErrno(ESPIPE), kErrCannotSeek);
     for (const int gone : {ESTALE, ENOTCONN, EHOSTDOWN}) EXPECT_EQ(StatusFromErrno(gone), kErrNoSuchVolume);
 }
 

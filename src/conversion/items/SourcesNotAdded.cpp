@@ -163,9 +163,9 @@ Entries Find(const std::vector<SourceNotAdded>& notAdded, SourceNotAdded::Reason
 }  // namespace
 
 static SourceNotAdded FindReason(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
-    constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied,     kErrNotFound, kErrNoSuchVolume,
-                                           kErrTooManyOpenFiles, kErrRead,     kErrBusy,
-                                           kErrNoMemory};
+    constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied,     kErrNotFound,  kErrNoSuchVolume,
+                                           kErrTooManyOpenFiles, kErrRead,      kErrBusy,
+                                           kErrNoMemory,         kErrCannotSeek};
     if (status == kErrSourceProtected) return {source, kRefused, status};
     if (std::ranges::count(kOpeningErrors, status)) return {source, kCannotOpen, status};
     if (status == kErrForeignData) return {source, kForeignData, status};
@@ -264,6 +264,8 @@ TCFString ExplainOpeningError(OSStatus status) {
             return GetText(texts::kDiskSilent);
         case kErrRead:
             return GetText(texts::kReadFailed);
+        case kErrCannotSeek:
+            return GetText(texts::kMustBeCopied);
         case kErrNoMemory:
             return GetText(texts::kTooLittleMemory);
         default:
