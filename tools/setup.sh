@@ -49,7 +49,8 @@ kavel_install() { # packages: installs those that are missing
 kavel_get() { # packages: with the rights that kavel_install has found
   # Another program's source of packages may be out of order, and the desktop may be installing updates.
   $root apt-get update || true
-  $root env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends -o DPkg::Lock::Timeout=600 "$@"
+  $root env DEBIAN_FRONTEND=noninteractive \
+    apt-get install -y --no-install-recommends --no-remove -o DPkg::Lock::Timeout=600 "$@"
 }
 
 kavel_build() { # preset, target: configures once and builds, quiet when all is well
