@@ -547,3 +547,11 @@ print(1, flush=True); signal.pause()' )" +
         std::filesystem::remove(result);
     }
 }
+
+TEST(Gnome, FramesAndPlacesOurWindowsThroughItsXServer) {
+    RunningKavel desktop(TestDesktop::Options{.wayland = true});
+    desktop.Agree();
+    Process& kavel = desktop.Launch("", "XDG_CURRENT_DESKTOP=GNOME QT_QPA_PLATFORM=");
+    EXPECT_TRUE(Eventually([&] { return !desktop.Run("xdotool search --name '^Kavel$' || true").empty(); }))
+        << kavel.GetOutput();
+}

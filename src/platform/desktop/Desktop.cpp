@@ -3,6 +3,8 @@
 #include "platform/graphics/Canvas.h"
 #include "platform/graphics/QtImage.h"
 
+#include <gio/gio.h>
+
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
@@ -27,6 +29,25 @@ QByteArray ToFileURI(const std::string& path) {
 }
 
 }  // namespace
+
+bool IsGnomeWithSharpX() {
+    if (!qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME") || qEnvironmentVariableIsEmpty("DISPLAY"))
+        return false;
+    const char *const name = "org.gnome.mutter", *const key = "experimental-features";
+    GSettingsSchemaSource* const schemas = g_settings_schema_source_get_default();
+    GSettingsSchema* const schema = schemas ? g_settings_schema_source_lookup(schemas, name, true) : nullptr;
+    if (!schema) return true;
+    bool stretches = false;
+    if (g_settings_schema_has_key(schema, key)) {  // GSettings ends the program over a missing one
+        GSettings* const settings = g_settings_new(name);
+        char** const features = g_settings_get_strv(settings, key);
+        stretches = g_strv_contains(features, "scale-monitor-framebuffer");
+        g_strfreev(features);
+        g_object_unref(settings);
+    }
+    g_settings_schema_unref(schema);
+    return !stretches;
+}
 
 void SetApplicationIcon(const Image& icon) {
     applicationIcon = icon;

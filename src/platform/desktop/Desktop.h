@@ -8,6 +8,9 @@
 
 namespace platform {
 
+/// Whether this is GNOME with an X server. Where it may scale by fractions, it stretches what that draws.
+bool IsGnomeWithSharpX();
+
 /// The icon of all our windows.
 void SetApplicationIcon(const Image& icon);
 /// Shown instead of it; no picture brings it back.

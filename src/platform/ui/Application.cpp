@@ -3,6 +3,7 @@
 #include "platform/base/ApplicationFolder.h"
 #include "platform/base/Locale.h"
 #include "platform/base/MainLoop.h"
+#include "platform/desktop/Desktop.h"
 #include "platform/desktop/SessionBus.h"
 #include "platform/graphics/QtGraphics.h"
 #include "platform/ui/Internals.h"
@@ -82,8 +83,31 @@ void CreateApplication(int& count, char** arguments) {
 /// nor pictures of the films.
 bool LacksFileDialog() {
     const QDir plugins(QLibraryInfo::path(QLibraryInfo::PluginsPath) + "/platformthemes");
-    return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE") && plugins.entryList({"KDE*"}).isEmpty() &&
-           qEnvironmentVariableIsEmpty("QT_QPA_PLATFORMTHEME");
+    return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE") && plugins.entryList({"KDE*"}).isEmpty();
+}
+
+/// Tells the toolkit something as it starts, unless the person has, but not the programs that we start.
+class ToolkitSetting {
+public:
+    ToolkitSetting(const char* name, const char* value)
+        : name_(value && qEnvironmentVariableIsEmpty(name) ? name : nullptr) {
+        if (name_) qputenv(name_, value);
+    }
+    ~ToolkitSetting() {
+        if (name_) qunsetenv(name_);
+    }
+    ToolkitSetting(const ToolkitSetting&) = delete;
+
+private:
+    const char* const name_;
+};
+
+/// Under Wayland, GNOME has programs draw their own titles, isn't told by Qt which windows are dialogs, and
+/// lays those anywhere. With X it sees to both, and brings us forward when a film is opened with us.
+void CreateApplicationForDesktop(int& count, char** arguments) {
+    const ToolkitSetting platform("QT_QPA_PLATFORM", IsGnomeWithSharpX() ? "xcb;wayland" : nullptr);
+    const ToolkitSetting theme("QT_QPA_PLATFORMTHEME", LacksFileDialog() ? "gtk3" : nullptr);
+    CreateApplication(count, arguments);
 }
 
 /// The toolkit has texts of its own: file dialogs, the names of keys, the menus of text fields.
@@ -123,10 +147,7 @@ bool StartApplication(const std::string& name, const std::string& id) {
     static int count = 1;
     const std::string numbers = std::setlocale(LC_NUMERIC, nullptr);
     otherMessages = qInstallMessageHandler(EndPlainlyOnFailure);
-    const bool takesGTK = LacksFileDialog();
-    if (takesGTK) qputenv("QT_QPA_PLATFORMTHEME", "gtk3");
-    CreateApplication(count, arguments);              // for the life of the process: anything may stand on it
-    if (takesGTK) qunsetenv("QT_QPA_PLATFORMTHEME");  // for the programs that we start
+    CreateApplicationForDesktop(count, arguments);  // for the life of the process: anything may stand on it
     QApplication::setStyle("Fusion");
     qInstallMessageHandler(EndAtOnceWithTheDisplay);
     std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
