@@ -119,7 +119,8 @@ void Track::AppendEdit(int64_t duration, int64_t mediaStart, int64_t mediaDurati
 
 void Track::Insert(int64_t trackTime, const Edit& edit) {
     if (trackTime > GetDuration()) edits_.push_back({GetDuration(), trackTime - GetDuration(), -1, 0});
-    edits_.insert(edits_.begin() + ptrdiff_t(SplitAt(trackTime)), edit);
+    const size_t place = SplitAt(trackTime);  // which may move the edits
+    edits_.insert(edits_.begin() + ptrdiff_t(place), edit);
     CloseGaps();
 }
 
