@@ -8,6 +8,8 @@ kavel_packages="
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
   qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme xdg-utils qt6-translations-l10n fonts-inter
   glib-networking qt6-svg-plugins|libqt6svg6 fonts-dejavu-core"
+# Processors without SSE2 get its operations from there.
+[ "$(uname -m)" = x86_64 ] || kavel_packages+=" libsimde-dev"
 kavel_test_packages="
   pulseaudio pulseaudio-utils libzvbi-dev
   xvfb openbox weston xdotool xclip x11-utils x11-xkb-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0

@@ -1,13 +1,11 @@
 #include "core/BitStream.h"
 
+#include "core/SSE2.h"
+
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
-
-#if defined(__SSE2__)
-#include <emmintrin.h>
-#endif
 
 void CBitStream::SetBuffer(const uint8_t* data, size_t size, size_t limit) {
     data_ = data;
@@ -166,7 +164,6 @@ void CBitStream::PutBytes(std::span<const uint8_t> bytes) {
     }
 }
 
-#if defined(__SSE2__)
 namespace {
 
 /// One bit for each of 16 bytes, set for zeros.
@@ -176,13 +173,11 @@ inline uint64_t FindZeros(const uint8_t* bytes) {
 }
 
 }  // namespace
-#endif
 
 size_t FastFindStartCodePrefix(std::span<const uint8_t> bytes, size_t start) {
     const uint8_t* const data = bytes.data();
     const size_t size = bytes.size();
     size_t p = start;
-#if defined(__SSE2__)
     // Two zeros in a row are rare enough to look closer at each.
     uint64_t lastIsZero = 0;
     for (; p + 65 <= size; p += 64) {
@@ -196,7 +191,6 @@ size_t FastFindStartCodePrefix(std::span<const uint8_t> bytes, size_t start) {
         lastIsZero = zeros >> 63;
     }
     p -= lastIsZero;
-#endif
     for (; p + 3 <= size; ++p) {
         if (data[p] == 0 && data[p + 1] == 0 && data[p + 2] == 1) return p;
     }

@@ -1,13 +1,11 @@
 #include "Lib/AV/core/picture/AVWeaveBase.h"
 
+#include "core/SSE2.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <span>
-
-#ifdef __SSE2__
-#include <emmintrin.h>
-#endif
 
 namespace av {
 namespace {
@@ -154,7 +152,6 @@ void FillBlock(const Band& band, size_t lines, size_t x, size_t step, size_t cou
             band.even[line][x + i * step] = band.odd[line][x + i * step] = value;
 }
 
-#ifdef __SSE2__
 namespace sse2 {
 
 using V = __m128i;
@@ -248,7 +245,6 @@ void RebuildPackedBand(const Band band, std::span<const uint8_t> blends) {
 }
 
 }  // namespace sse2
-#endif
 
 /// A block that moves takes its neighbours along by half.
 void SpreadScores(std::span<const uint8_t> scores, std::span<uint8_t> blends) {
@@ -260,13 +256,11 @@ void SpreadScores(std::span<const uint8_t> scores, std::span<uint8_t> blends) {
 
 void WeavePackedBand(const Band& band, std::span<uint8_t> scores, std::span<uint8_t> blends,
                      const AVWeaveOptions& options) {
-#ifdef __SSE2__
     if (!options.scalar && !options.mapView) {
         sse2::ScorePackedBand(band, scores);
         SpreadScores(scores, blends);
         return sse2::RebuildPackedBand(band, blends);
     }
-#endif
     for (size_t block = 0; block < scores.size(); ++block) scores[block] = ScorePackedBlock(band, block);
     SpreadScores(scores, blends);
     const auto rebuildChroma = options.scalar && !options.packedChroma ? RebuildLuma : RebuildPackedChroma;

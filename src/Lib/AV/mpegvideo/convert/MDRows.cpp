@@ -1,6 +1,6 @@
 #include "Lib/AV/mpegvideo/convert/MDRows.h"
 
-#include <emmintrin.h>
+#include "core/SSE2.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "Lib/AV/mpegvideo/kernels/MDPrediction.h"
 
-#include <emmintrin.h>
+#include "core/SSE2.h"
 
 #include <cstring>
 
