@@ -107,7 +107,13 @@ private:
 void CreateApplicationForDesktop(int& count, char** arguments) {
     const ToolkitSetting platform("QT_QPA_PLATFORM", IsGnomeWithSharpX() ? "xcb;wayland" : nullptr);
     const ToolkitSetting theme("QT_QPA_PLATFORMTHEME", LacksFileDialog() ? "gtk3" : nullptr);
+    // Who logs out of GNOME is warned by it. A question of ours would lie behind that, and keep the session
+    // waiting for its answer.
+    const bool warns = qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME");
+    const QByteArray manager = qgetenv("SESSION_MANAGER");
+    if (warns) qunsetenv("SESSION_MANAGER");
     CreateApplication(count, arguments);
+    if (warns && !manager.isNull()) qputenv("SESSION_MANAGER", manager);
 }
 
 /// The toolkit has texts of its own: file dialogs, the names of keys, the menus of text fields.
