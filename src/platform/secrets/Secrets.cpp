@@ -5,6 +5,8 @@
 #include <libsecret/secret.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -49,7 +51,10 @@ SecretAttributes ReadTable(GHashTable* table) {
 }
 
 /// It is a keyring like others, but the bus starts it only by its own name, which it has before it is one.
+/// Elsewhere it may have come with a program, and people don't know the wallet that it wants to make.
 bool StartKDEWallet(GDBusConnection* bus, GCancellable* cancellable) {
+    const char* const desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    if (!desktop || !std::strstr(desktop, "KDE")) return false;
     GVariant* const answer = g_dbus_connection_call_sync(
         bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "StartServiceByName",
         g_variant_new("(su)", "org.kde.kwalletd5", 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, cancellable,

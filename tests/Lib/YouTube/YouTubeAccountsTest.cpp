@@ -180,7 +180,7 @@ TEST(YouTubeAccounts, MayBeRefusedByKDEsWallet) {
         << "\n";
     std::ofstream(services / "org.freedesktop.secrets.service")
         << "[D-BUS Service]\nName=org.freedesktop.secrets\nExec=/bin/false\n";
-    RunCommand("XDG_DATA_HOME=" + Quoted(home.GetPath()) + " dbus-run-session -- " +
+    RunCommand("XDG_CURRENT_DESKTOP=KDE XDG_DATA_HOME=" + Quoted(home.GetPath()) + " dbus-run-session -- " +
                std::filesystem::read_symlink("/proc/self/exe").string() +
                " --gtest_also_run_disabled_tests --gtest_filter=*InKDE >&2");
 }
