@@ -12,6 +12,7 @@
 #include <QFileIconProvider>
 #include <QGuiApplication>
 #include <QUrl>
+#include <set>
 
 namespace platform {
 namespace {
@@ -28,6 +29,33 @@ QByteArray ToFileURI(const std::string& path) {
     return "file://" + QByteArray::fromStdString(path).toPercentEncoding("/");
 }
 
+/// Beside a sharp screen, another's windows would be twice as large as it, since X knows one scale for all.
+bool HasGnomeSeveralScales() {
+    constexpr int kPatience = 1000;  // milliseconds
+    const char* const name = "org.gnome.Mutter.DisplayConfig";
+    GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    if (!bus) return false;
+    g_dbus_connection_set_exit_on_close(bus, FALSE);
+    GVariant* const state = g_dbus_connection_call_sync(
+        bus, name, "/org/gnome/Mutter/DisplayConfig", name, "GetCurrentState", nullptr,
+        G_VARIANT_TYPE("(ua((ssss)a(siiddada{sv})a{sv})a(iiduba(ssss)a{sv})a{sv})"),
+        G_DBUS_CALL_FLAGS_NO_AUTO_START, kPatience, nullptr, nullptr);
+    g_object_unref(bus);
+    if (!state) return false;
+    std::set<double> scales;
+    GVariant* const screens = g_variant_get_child_value(state, 2);
+    for (gsize i = 0; i < g_variant_n_children(screens); ++i) {
+        GVariant* const screen = g_variant_get_child_value(screens, i);
+        double scale = 1;
+        g_variant_get_child(screen, 2, "d", &scale);
+        scales.insert(scale);
+        g_variant_unref(screen);
+    }
+    g_variant_unref(screens);
+    g_variant_unref(state);
+    return scales.size() > 1;
+}
+
 }  // namespace
 
 bool IsGnomeWithSharpX() {
@@ -36,7 +64,7 @@ bool IsGnomeWithSharpX() {
     const char *const name = "org.gnome.mutter", *const key = "experimental-features";
     GSettingsSchemaSource* const schemas = g_settings_schema_source_get_default();
     GSettingsSchema* const schema = schemas ? g_settings_schema_source_lookup(schemas, name, true) : nullptr;
-    if (!schema) return true;
+    if (!schema) return !HasGnomeSeveralScales();
     bool stretches = false;
     if (g_settings_schema_has_key(schema, key)) {  // GSettings ends the program over a missing one
         GSettings* const settings = g_settings_new(name);
@@ -46,7 +74,7 @@ bool IsGnomeWithSharpX() {
         g_object_unref(settings);
     }
     g_settings_schema_unref(schema);
-    return !stretches;
+    return !stretches && !HasGnomeSeveralScales();
 }
 
 void SetApplicationIcon(const Image& icon) {

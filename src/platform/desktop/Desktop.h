@@ -8,7 +8,8 @@
 
 namespace platform {
 
-/// Whether this is GNOME with an X server. Where it may scale by fractions, it stretches what that draws.
+/// Whether this is GNOME with an X server that draws for every screen. Where it may scale by fractions, it
+/// stretches what that draws.
 bool IsGnomeWithSharpX();
 
 /// The icon of all our windows.
