@@ -11,7 +11,7 @@ kavel_packages="
 # Processors without SSE2 get its operations from there.
 [ "$(uname -m)" = x86_64 ] || kavel_packages+=" libsimde-dev"
 kavel_test_packages="
-  pulseaudio pulseaudio-utils libzvbi-dev
+  pulseaudio-utils libzvbi-dev
   xvfb openbox weston xdotool xclip x11-utils x11-xkb-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0
   libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor genisoimage mjpegtools
   openssl python3-mutagen python3-pyftpdlib python3-openssl dbus gnome-keyring libsecret-tools libdvbpsi-dev"

@@ -151,8 +151,12 @@ private:
 
     Process Spawn(const std::string& command) const {
         const std::string home = Quoted(folder_.GetPath());
+        // Where ./test has unpacked the server if it isn't installed.
+        const std::string unpacked =
+            Quoted(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../../build/pulseaudio");
         FILE* pipe = popen(("echo $$; HOME=" + home + " XDG_RUNTIME_DIR=" + home +
-                            " XDG_CONFIG_HOME=" + home + " exec " + command + " 2>/dev/null")
+                            " XDG_CONFIG_HOME=" + home + " PATH=\"$PATH\":" + unpacked +
+                            " LD_LIBRARY_PATH=" + unpacked + " exec " + command + " 2>/dev/null")
                                .c_str(),
                            "r");
         char line[32];
