@@ -1,13 +1,15 @@
 # Sourced by ./run and ./test: what they need, and how it gets installed and built.
 
+# Of a|b one is enough. Qt's SVG plugins are a package of their own since Debian 13.
 kavel_packages="
   libasound2-plugins fonts-vlgothic
   g++ cmake ninja-build ccache mold pkg-config python3
   qt6-base-dev qt6-image-formats-plugins libgl-dev
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
-  libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
+  libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libsecret-1-dev libudev-dev libasound2-dev
+  libcurl4-openssl-dev|libcurl4-gnutls-dev
   qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme xdg-utils qt6-translations-l10n fonts-inter
-  glib-networking qt6-svg-plugins|libqt6svg6 fonts-dejavu-core"
+  glib-networking qt6-svg-plugins|qt6-svg-dev fonts-dejavu-core"
 # Processors without SSE2 get its operations from there.
 [ "$(uname -m)" = x86_64 ] || kavel_packages+=" libsimde-dev"
 kavel_test_packages="
@@ -21,28 +23,28 @@ PATH=/usr/bin:/bin:$PATH
 unset CC CXX
 
 kavel_install() { # packages: installs those that are missing
-  local present missing
-  set -- $(kavel_names "$@")
-  present=$(dpkg-query -W -f '${Package}=${db:Status-Status}\n' "$@" 2>/dev/null || true)
-  missing=$(for package in "$@"; do
-    case $'\n'$present$'\n' in *$'\n'$package=installed$'\n'*) ;; *) echo "$package" ;; esac
-  done)
-  [ -z "$missing" ] && return 0
-  echo "Installing" $missing >&2
+  local package present missing=
+  present=$(dpkg-query -W -f ' ${Package}=${db:Status-Status} ' ${*//|/ } 2>/dev/null || true)
+  for package in "$@"; do
+    [[ $present =~ " "(${package//+/[+]})"=installed " ]] || missing+=", $package"
+  done
+  [ -n "$missing" ] || return 0
+  missing=${missing#, }
+  echo "Installing $missing" >&2
   local root=
   if [ "$(id -u)" != 0 ]; then
     root=sudo
     # Debian's installer lets the first user use sudo only where root got no password.
     if ! command -v sudo >/dev/null || ! { [ -t 0 ] && sudo true || sudo -n true 2>/dev/null; }; then
-      echo "This needs root. Please run as root: apt-get install" $missing >&2
+      echo "This needs root. Please run as root: apt-get satisfy '$missing'" >&2
       return 1
     fi
   fi
   if [ -t 2 ]; then
-    kavel_get $missing >&2
+    kavel_get "$missing" >&2
   else
     local log=/tmp/kavel-install.$$ result=0
-    kavel_get $missing >$log 2>&1 || { result=1; tail -20 $log >&2; }
+    kavel_get "$missing" >$log 2>&1 || { result=1; tail -20 $log >&2; }
     rm -f $log
     return $result
   fi
@@ -52,7 +54,7 @@ kavel_get() { # packages: with the rights that kavel_install has found
   # Another program's source of packages may be out of order, and the desktop may be installing updates.
   $root apt-get update || true
   $root env DEBIAN_FRONTEND=noninteractive \
-    apt-get install -y --no-install-recommends --no-remove -o DPkg::Lock::Timeout=600 "$@"
+    apt-get satisfy -y --no-install-recommends --no-remove -o DPkg::Lock::Timeout=600 "$1"
 }
 
 kavel_build() { # preset, target: configures once and builds, quiet when all is well
@@ -77,15 +79,4 @@ kavel_build() { # preset, target: configures once and builds, quiet when all is 
       return 1
     }
   fi
-}
-
-kavel_names() { # packages, of a|b the first that apt knows: they differ between versions of Debian
-  local package
-  for package in "$@"; do
-    if [[ $package = *"|"* ]] && [ -z "$(apt-cache show ${package//|/ } 2>/dev/null)" ]; then
-      apt-get update >/dev/null 2>&1 || true  # new containers know none before
-    fi
-    while [[ $package = *"|"* ]] && ! apt-cache show "${package%%|*}" >/dev/null 2>&1; do package=${package#*|}; done
-    echo "${package%%|*}"
-  done
 }
