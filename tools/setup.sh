@@ -19,8 +19,8 @@ kavel_test_packages="
   openssl python3-mutagen python3-pyftpdlib python3-openssl dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 
 # The packages' own compiler, tools and libraries are taken, not those of conda or Homebrew.
-PATH=/usr/bin:/bin:$PATH
-unset CC CXX
+PATH=/usr/bin:$PATH
+unset CXX
 
 kavel_install() { # packages: installs those that are missing
   local package present missing=
