@@ -109,7 +109,7 @@ OSStatus SetEncoder(const PropertyArray& arguments) {
 }
 
 OSStatus Activate(const PropertyArray& arguments) {
-    platform::SetActivationToken(Text(arguments[0]));
+    platform::TakeActivation(Text(arguments[0]));
     return noErr;
 }
 
@@ -202,8 +202,7 @@ OSStatus KavelScripting::HandleCommand(TCarbonEvent& event) {
 
 bool KavelScripting::HandOver(const std::vector<TFSSpec>& documents) const {
     if (service_.GetState() != platform::Service::State::kTaken) return false;
-    if (const std::string token = platform::GetActivationToken(); !token.empty())
-        platform::Service::Call(kApplicationID, "Activate", {PropertyValue(token)});
+    platform::Service::Call(kApplicationID, "Activate", {PropertyValue(platform::GetActivationToken())});
     // As URLs, since the bus takes no names that aren't UTF-8.
     PropertyArray files;
     for (const TFSSpec& document : documents) files.push_back(TCFURL(document).GetText());

@@ -14,6 +14,7 @@
 #include <QScreen>
 #include <QSessionManager>
 #include <QTranslator>
+#include <QWindow>
 #include <algorithm>
 #include <clocale>
 #include <cstdio>
@@ -178,10 +179,15 @@ std::string GetActivationToken() {
     return qgetenv("XDG_ACTIVATION_TOKEN").toStdString();
 }
 
-void SetActivationToken(const std::string& token) {
-    // The toolkit takes it from there, once. With X it would stay, and reach the programs that we start.
-    if (QGuiApplication::platformName().startsWith("wayland"))
-        qputenv("XDG_ACTIVATION_TOKEN", QByteArray::fromStdString(token));
+void TakeActivation(const std::string& token) {
+    if (QGuiApplication::platformName().startsWith("wayland") && !token.empty())
+        qputenv("XDG_ACTIVATION_TOKEN",
+                QByteArray::fromStdString(token));  // the toolkit takes it from there, once
+    if (QGuiApplication::platformName() != "xcb") return;
+    // Window managers compare the time of the last click elsewhere with the toolkit's, which stands still
+    // while we lie behind others. The X server tells it with each change of a window.
+    for (QWindow* const window : QGuiApplication::topLevelWindows()) window->setTitle(window->title());
+    QGuiApplication::sync();
 }
 
 EventTarget& GetApplicationEventTarget() {

@@ -17,8 +17,8 @@ void AskAtSessionEnd(std::function<bool()> mayEnd);
 /// Under Wayland only what the desktop has given the program that it started brings a window to the front.
 /// Empty without one.
 std::string GetActivationToken();
-/// For the window that comes to the front next.
-void SetActivationToken(const std::string& token);
+/// Lets the window that comes to the front next do so before other programs' windows.
+void TakeActivation(const std::string& token);
 
 void Beep();
 
