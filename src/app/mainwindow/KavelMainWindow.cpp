@@ -163,10 +163,7 @@ void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
     if (GetWindow().IsZoomed()) return;
     const HIRect content = GetWindow().GetContentBounds();
     const double rowHeight = table_->GetRowHeight();
-    // A window that the person has pushed over the screen's top gets no taller than the screen.
-    const HIRect screen = GetWindow().GetScreenBounds();
-    const double overhang = std::max(screen.y - GetStructureBounds().y, 0.0);
-    const double room = screen.GetBottom() - content.y - overhang - heightBesideList_;
+    const double room = GetWindow().GetRoomForContent() - heightBesideList_;
     double height =
         heightBesideList_ + std::min(double(GetItemCount()), std::floor(room / rowHeight)) * rowHeight;
     if (heightLimit > 0) height = std::min(height, heightLimit);

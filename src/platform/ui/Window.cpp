@@ -578,6 +578,15 @@ Rect Window::GetScreenBounds() const {
     return screen ? FromQt(QRectF(screen->availableGeometry())) : structure_;
 }
 
+double Window::GetRoomForContent() const {
+    constexpr double kPanelAndTitle = 72;
+    const Rect screen = GetScreenBounds();
+    // Wayland tells neither where windows are nor what panels take. Most desktops begin in the middle.
+    if (QGuiApplication::platformName().startsWith("wayland"))
+        return (screen.height - kPanelAndTitle - stripHeight_ + minimumSize_.height) / 2;
+    return screen.GetBottom() - std::max(structure_.y, screen.y) - stripHeight_;
+}
+
 /// Lower than a person may make it, if need be, but hardly narrower: what lies side by side would overlap.
 Rect Window::FitToScreen(Rect bounds) const {
     constexpr double kDesktopTitleBar = 30, kSpareWidth = 32;

@@ -91,6 +91,8 @@ public:
     Rect FitToScreen(Rect bounds) const;
     void ConstrainToScreen();
     Rect GetScreenBounds() const;  // without the desktop's panels
+    /// How tall the content can get where the window is before its end is out of sight.
+    double GetRoomForContent() const;
 
     /// Return presses the default button, Escape the cancel button.
     View* GetDefaultButton() const { return defaultButton_.get(); }
