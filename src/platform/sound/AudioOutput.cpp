@@ -85,8 +85,8 @@ int32_t AudioOutput::Device::Find() {
     const auto open = [this](const char* name) {
         return snd_pcm_open(&pcm_, name, SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
     };
-    const int error = settings_.device == kDefaultAudioDevice ? OpenDefaultDevice("pcm.default", open)
-                                                              : open(settings_.device.c_str());
+    const int error =
+        settings_.device == kDefaultAudioDevice ? OpenDefaultDevice(open) : open(settings_.device.c_str());
     if (error < 0) {
         pcm_ = nullptr;
         return error == -EBUSY ? int32_t(kStatusAudioDeviceBusy) : kStatusNotFound;

@@ -18,8 +18,8 @@ void TurnSystemVolumeUp() {
     if (snd_mixer_open(&opened, 0) < 0) return;
     const std::unique_ptr<snd_mixer_t, int (*)(snd_mixer_t*)> mixer(opened, snd_mixer_close);
     const auto attach = [opened](const char* name) { return snd_mixer_attach(opened, name); };
-    if (OpenDefaultDevice("ctl.default", attach) < 0 ||
-        snd_mixer_selem_register(opened, nullptr, nullptr) < 0 || snd_mixer_load(opened) < 0)
+    if (OpenDefaultDevice(attach) < 0 || snd_mixer_selem_register(opened, nullptr, nullptr) < 0 ||
+        snd_mixer_load(opened) < 0)
         return;
     for (snd_mixer_elem_t* control = snd_mixer_first_elem(opened); control;
          control = snd_mixer_elem_next(control)) {

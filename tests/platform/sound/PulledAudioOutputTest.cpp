@@ -211,13 +211,26 @@ TEST(PulledAudioOutput, BeginsAtOnceWithoutACard) {
     });
 }
 
-TEST(PulledAudioOutput, PlaysThroughTheServerWhereTheDefaultIsACard) {
-    SoundServer server(false);
-    PulledAudioOutput output([](std::span<float> samples, int64_t) { return samples.size(); });
-    output.Start();
-    const auto end = std::chrono::steady_clock::now() + kPatience;
-    while (!output.HasDevice() && std::chrono::steady_clock::now() < end) Sleep(0.02);
-    EXPECT_TRUE(server.HasStream());
+TEST(PulledAudioOutput, PlaysThroughTheServerUnlessAnotherDeviceWasChosen) {
+    const ScratchFolder folder;
+    const auto define = [&](const std::string& device, const char* file) {
+        return device + " { type file file \"" + folder / file + "\" slave.pcm { type null } }\n";
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"pcm.default cards.pcm.default\ndefaults.pcm.card 0", "server"},
+        {"pcm.default cards.pcm.default\ndefaults.pcm.card 1", "card"},
+        {"pcm.default cards.pcm.default\ndefaults.pcm.device 3", "card"},
+        {"pcm.default chosen", "chosen"},
+        {"pcm.default missing", "server"}};
+    for (const auto& [choice, expected] : cases) {
+        const SoundDevices devices(define("pcm.pulse", "server") + define("cards.pcm.default", "card") +
+                                   define("pcm.chosen", "chosen") + choice);
+        PulledAudioOutput output([](std::span<float> samples, int64_t) { return samples.size(); });
+        output.Start();
+        const auto end = std::chrono::steady_clock::now() + kPatience;
+        while (!output.HasDevice() && std::chrono::steady_clock::now() < end) Sleep(0.02);
+        EXPECT_TRUE(std::filesystem::remove(folder / expected)) << choice;
+    }
 }
 
 TEST(PulledAudioOutput, TakesNoDeviceForNothing) {
