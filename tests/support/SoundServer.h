@@ -128,6 +128,11 @@ public:
     bool HasStream() const {
         return !RunCommand("pactl -s unix:" + folder_ / "p" + " list short sink-inputs").empty();
     }
+    /// What it has got of a stream and hasn't played yet.
+    int GetWaitingMicroseconds() const {
+        const std::string list = "pactl -s unix:" + folder_ / "p" + " list sink-inputs";
+        return std::atoi(RunCommand(list + " | sed -n 's/.*Buffer Latency: //p'").c_str());
+    }
     /// It takes no sample and answers no call until it goes on.
     void SetHanging(bool isHanging) const { kill(server_.id, isHanging ? SIGSTOP : SIGCONT); }
 

@@ -320,6 +320,25 @@ TEST(PulledAudioOutput, WaitsForADeviceThatWakes) {
     });
 }
 
+TEST(PulledAudioOutput, GivesADeviceThatComesLateAsMuchAtFirst) {
+    SoundServer server;
+    server.SetAsleep(true);
+    std::atomic<bool> hasBegun = false;
+    PulledAudioOutput output([&](std::span<float> samples, int64_t) {
+        hasBegun = true;
+        return samples.size();
+    });
+    output.SetVolume(0);
+    output.Start();
+    while (!hasBegun) Sleep(0.02);
+    output.SetVolume(1);
+    int waiting = 0;
+    for (const auto end = std::chrono::steady_clock::now() + kPatience;
+         waiting == 0 && std::chrono::steady_clock::now() < end;)
+        waiting = server.GetWaitingMicroseconds();
+    EXPECT_EQ(waiting, 60'000);
+}
+
 TEST(SystemVolume, RisesByOneStepWithoutWaitingForTheServer) {
     for (const bool isDefault : {true, false}) {
         SoundServer server(isDefault);
