@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string_view>
 
 namespace platform {
 namespace {
@@ -50,15 +51,26 @@ SecretAttributes ReadTable(GHashTable* table) {
     return attributes;
 }
 
+bool IsKDEWalletOff() {
+    const std::unique_ptr<GKeyFile, Releaser<g_key_file_unref>> settings(g_key_file_new());
+    const std::string path = std::string(g_get_user_config_dir()) + "/kwalletrc";
+    g_key_file_load_from_file(settings.get(), path.c_str(), G_KEY_FILE_NONE, nullptr);
+    const std::unique_ptr<char, Releaser<g_free>> isOn(
+        g_key_file_get_value(settings.get(), "Wallet", "Enabled", nullptr));
+    return isOn && std::string_view(isOn.get()) == "false";
+}
+
 /// It is a keyring like others, but the bus starts it only by its own name, which it has before it is one.
-/// Elsewhere it may have come with a program, and people don't know the wallet that it wants to make.
+/// Elsewhere it may have come with a program, and people don't know the wallet that it wants to make. Where
+/// it is switched off, it ends without a word, and the bus goes on waiting for it.
 bool StartKDEWallet(GDBusConnection* bus, GCancellable* cancellable) {
+    constexpr int kPatience = 5000;  // milliseconds
     const char* const desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    if (!desktop || !std::strstr(desktop, "KDE")) return false;
+    if (!desktop || !std::strstr(desktop, "KDE") || IsKDEWalletOff()) return false;
     GVariant* const answer = g_dbus_connection_call_sync(
         bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "StartServiceByName",
-        g_variant_new("(su)", "org.kde.kwalletd5", 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, cancellable,
-        nullptr);
+        g_variant_new("(su)", "org.kde.kwalletd5", 0), nullptr, G_DBUS_CALL_FLAGS_NONE, kPatience,
+        cancellable, nullptr);
     if (answer) g_variant_unref(answer);
     return answer;
 }

@@ -63,6 +63,24 @@ GLib.timeout_add(200, lambda: Gio.bus_own_name_on_connection(bus, 'org.freedeskt
 GLib.MainLoop().run()
 )py";
 
+/// Runs a disabled test in a session whose bus starts this as KDE's wallet.
+void RunInKDE(const std::string& test, const std::string& wallet, const std::string& settings) {
+    const ScratchFolder home;
+    const std::filesystem::path services = home / "dbus-1/services";
+    std::filesystem::create_directories(services);
+    std::ofstream(home / "wallet.py") << kRefusedWallet;
+    std::ofstream(home / "kwalletrc") << settings;
+    std::ofstream(services / "org.kde.kwalletd5.service")
+        << "[D-BUS Service]\nName=org.kde.kwalletd5\nExec=" << wallet << " " << home / "wallet.py"
+        << "\n";
+    std::ofstream(services / "org.freedesktop.secrets.service")
+        << "[D-BUS Service]\nName=org.freedesktop.secrets\nExec=/bin/false\n";
+    const std::string folder = Quoted(home.GetPath());
+    RunCommand("XDG_CURRENT_DESKTOP=KDE XDG_DATA_HOME=" + folder + " XDG_CONFIG_HOME=" + folder +
+               " dbus-run-session -- " + std::filesystem::read_symlink("/proc/self/exe").string() +
+               " --gtest_also_run_disabled_tests --gtest_filter=*" + test + " >&2");
+}
+
 /// An archive as older versions left it in the preferences: one account "old" with the channel "Old Films",
 /// and one without a password.
 platform::PropertyValue MakeOldAccounts() {
@@ -171,18 +189,15 @@ TEST(YouTubeAccounts, DISABLED_InKDE) {
 }
 
 TEST(YouTubeAccounts, MayBeRefusedByKDEsWallet) {
-    const ScratchFolder home;
-    const std::filesystem::path services = home / "dbus-1/services";
-    std::filesystem::create_directories(services);
-    std::ofstream(home / "wallet.py") << kRefusedWallet;
-    std::ofstream(services / "org.kde.kwalletd5.service")
-        << "[D-BUS Service]\nName=org.kde.kwalletd5\nExec=" << kPython << " " << home / "wallet.py"
-        << "\n";
-    std::ofstream(services / "org.freedesktop.secrets.service")
-        << "[D-BUS Service]\nName=org.freedesktop.secrets\nExec=/bin/false\n";
-    RunCommand("XDG_CURRENT_DESKTOP=KDE XDG_DATA_HOME=" + Quoted(home.GetPath()) + " dbus-run-session -- " +
-               std::filesystem::read_symlink("/proc/self/exe").string() +
-               " --gtest_also_run_disabled_tests --gtest_filter=*InKDE >&2");
+    RunInKDE("InKDE", kPython, "");
+}
+
+TEST(YouTubeAccounts, DISABLED_WithoutKDEsWallet) {
+    EXPECT_EQ(AddYouTubeAccountToKeychain({"anna"}, "a"), platform::SecretStore::kMemory);
+}
+
+TEST(YouTubeAccounts, StayInMemoryWhereKDEsWalletIsOff) {
+    RunInKDE("WithoutKDEsWallet", "/bin/true", "[Wallet]\nEnabled=false\n");
 }
 
 TEST(YouTubeAccounts, StayInMemoryWithoutAKeyring) {
