@@ -492,16 +492,22 @@ TEST(Sources, BringsBrightColorsIntoRange) {
                           " -frames:v 1 -vf scale=6:1:flags=area,format=rgb24 -f rawvideo -");
     };
     const std::string meant = readColors("-f lavfi -i testsrc2=s=640x360");
-    for (const std::string curve : {"smpte2084", "arib-std-b67"}) {
+    struct Row {
+        std::string curve;
+        bool tellsPrimaries;  // and the matrix
+    };
+    for (const auto& [curve, tellsPrimaries] :
+         {Row{"smpte2084", true}, Row{"arib-std-b67", true}, Row{"smpte2084", false}}) {
         SCOPED_TRACE(curve);
         RunFFmpeg(
             "-f lavfi -i testsrc2=s=640x360:d=1 -vf 'scale=out_color_matrix=bt709:out_range=tv,"
             "format=yuv420p,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv,"
             "zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt2020,zscale=t=" +
-            curve +
-            ":m=bt2020nc:r=tv:npl=203:agamma=0,format=yuv420p10le'"
-            " -c:v libx265 -x265-params log-level=none -tag:v hvc1 -color_primaries bt2020 -color_trc " +
-            curve + " -colorspace bt2020nc " + Quoted(source));
+            curve + ":m=bt2020nc:r=tv:npl=203:agamma=0,format=yuv420p10le" +
+            (tellsPrimaries ? "' -color_primaries bt2020 -colorspace bt2020nc"
+                            : ",setparams=color_primaries=unknown:colorspace=unknown'") +
+            " -c:v libx265 -x265-params log-level=none -tag:v hvc1 -color_trc " + curve + " " +
+            Quoted(source));
         ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr);
         EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("color_transfer"), "bt709");
         const std::string seen = readColors("-i " + Quoted(output));

@@ -6,6 +6,7 @@
 extern "C" {
 #include <libavfilter/buffersink.h>
 #include <libavfilter/buffersrc.h>
+#include <libavutil/pixdesc.h>
 }
 
 #include <algorithm>
@@ -159,14 +160,24 @@ std::vector<VideoFrame> UprightFilter::Finish() {
     return ready;
 }
 
+/// A code for primaries or matrix. The filters find no way from one that tells nothing: HDR films have
+/// BT.2020's.
+static int CompleteColor(uint8_t code) {
+    static_assert(int(AVCOL_PRI_BT2020) == int(AVCOL_SPC_BT2020_NCL));
+    return code == 0 || code == 2 || code == 3 ? int(AVCOL_PRI_BT2020) : code;
+}
+
 ToneMapper::ToneMapper() = default;
 ToneMapper::~ToneMapper() = default;
 
 VideoFrame ToneMapper::Convert(const VideoFrame& frame, int width, int height) {
     const AVFrame& native = *GetAVFrame(frame);
+    const bool isRGB = av_pix_fmt_desc_get(AVPixelFormat(native.format))->flags & AV_PIX_FMT_FLAG_RGB;
     // The filters agree on them before they see a frame.
     const std::string colors =
-        "colorspace=" + std::to_string(native.colorspace) + ":range=" + std::to_string(native.color_range);
+        "colorspace=" + std::to_string(isRGB ? AVCOL_SPC_RGB : CompleteColor(frame.color.matrix)) +
+        ":color_primaries=" + std::to_string(CompleteColor(frame.color.primaries)) +
+        ":range=" + std::to_string(native.color_range);
     if (!graph_ || !graph_->Takes(native) || width != width_ || height != height_ || colors != colors_) {
         width_ = width;
         height_ = height;
