@@ -5,6 +5,7 @@
 #include "import/DVSource.h"
 #include "import/atoms/BuiltDescriptions.h"
 #include "media/TrackChoice.h"
+#include "media/bitstream/AACHeaders.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TrackKinds.h"
 #include "movies/decode/DescribedCodec.h"
@@ -144,6 +145,16 @@ bool HasOtherVideo(const Movie& movie) {
     return false;
 }
 
+/// Some programs halve a high rate until it fits into the description, as these codings tell their own.
+int32_t FindSampleRate(const platform::CodecParameters& codec, int32_t timeScale) {
+    const int32_t stated = RecoverSampleRate(codec.sampleRate, timeScale);
+    if (stated == 0 || timeScale <= 0xFFFF) return stated;
+    if (codec.codec == "aac")
+        return std::max(stated, ParseAudioSpecificConfig(codec.extradata).samplingFrequency);
+    const bool tellsItsOwn = codec.codec == "alac" || codec.codec == "flac" || codec.codec == "vorbis";
+    return tellsItsOwn && (timeScale == 2 * stated || timeScale == 4 * stated) ? timeScale : stated;
+}
+
 BasicAudioInfo ReadAudioEntry(const Track& track) {
     const Media& media = track.GetMedia();
     BasicAudioInfo audio;
@@ -164,7 +175,7 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
     audio.codec = description.GetFormat();
     const platform::CodecParameters codec = DescribeAudioCodec(bytes.GetBytes());
     if (!platform::HasDecoder(codec.codec)) audio.streamID = kNoTrack;
-    audio.sampleRate = RecoverSampleRate(codec, media.GetTimeScale());
+    audio.sampleRate = FindSampleRate(codec, media.GetTimeScale());
     audio.channels = std::min(codec.channels, 64);
     if (description.Get16(AudioField::kVersion) == 2) {
         audio.bitsPerSample = int32_t(std::min(description.Get32(AudioField::kBitsPerChannel), 64u));

@@ -554,6 +554,12 @@ while at < len(d):
     {"SpeexOfSeveralFramesAPacket",
      "ff $V $A -ar 16000 good.mov; ff -i good.mov -c:v copy -c:a libspeex -frames_per_packet 5 in.mkv", "",
      "good.mov"},
+    {"FineClockOfSoundInMP4", R"sh(
+ff $V $A -ar 48000 good.mp4; cp good.mp4 in.mp4; edit in.mp4 "
+for atom, fields in (b'mdhd', [16, 20]), (b'stts', [16, 24]), (b'elst', [16]):
+    for at in (d.rindex(atom) + field for field in fields):
+        struct.pack_into('>I', d, at, struct.unpack_from('>I', d, at)[0] * 4)")sh",
+     "Mono, 48 kHz", "good.mp4"},
     {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96 kHz"},
     {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
     {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96 kHz"},

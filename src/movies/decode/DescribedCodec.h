@@ -18,14 +18,10 @@ std::span<const uint8_t> FindWaveFormat(std::span<const uint8_t> soundDescriptio
 /// missing.
 std::vector<uint8_t> JoinXiphHeaders(std::span<const uint8_t> atoms);
 
-/// Most descriptions have 16 bits for the rate. A higher one is 0 there, has lost its top or was halved until
-/// it fitted, and the media's time scale tells it.
-inline int32_t RecoverSampleRate(const platform::CodecParameters& codec, int32_t timeScale) {
-    const int32_t stated = codec.sampleRate;
-    if (timeScale <= 0xFFFF || timeScale > 768'000) return stated;
-    int32_t halved = timeScale;
-    while (halved > 0xFFFF) halved /= 2;
-    // Of PCM nothing else would contradict a time scale that is only finer.
-    const bool wasHalved = stated == halved && !codec.codec.starts_with("pcm_");
-    return stated == 0 || stated == (timeScale & 0xFFFF) || wasHalved ? timeScale : stated;
+/// Most descriptions have 16 bits for the rate. A higher one is 0 there or has lost its top, and the media's
+/// time scale tells it.
+constexpr int32_t RecoverSampleRate(int32_t stated, int32_t timeScale) {
+    return timeScale > 0xFFFF && timeScale <= 768'000 && (stated == 0 || stated == (timeScale & 0xFFFF))
+               ? timeScale
+               : stated;
 }

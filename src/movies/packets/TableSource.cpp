@@ -275,7 +275,7 @@ private:
                 opened.adapter->SetTimeBase({1, int32_t(kReaderTimeScale)});
                 if (kind_ == StreamKind::Audio)
                     opened.adapter->SetSampleRate(
-                        RecoverSampleRate(opened.adapter->GetParameters(), media_.GetTimeScale()));
+                        RecoverSampleRate(opened.adapter->GetParameters().sampleRate, media_.GetTimeScale()));
             }
             if (kind_ == StreamKind::Audio) opened.packetLayout = GetAudioPacketLayout(description);
         }
