@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -75,6 +74,39 @@ bool StartKDEWallet(GDBusConnection* bus, GCancellable* cancellable) {
     return answer;
 }
 
+void HearAnswer(GObject* question, GAsyncResult* result, gpointer waiting) {
+    GTask* const task = G_TASK(waiting);
+    GError* error = nullptr;
+    GVariant* const answer = secret_prompt_perform_finish(SECRET_PROMPT(question), result, &error);
+    if (answer)
+        g_task_return_pointer(task, answer, GDestroyNotify(g_variant_unref));
+    else if (error)
+        g_task_return_error(task, error);
+    else
+        g_task_return_new_error(task, G_IO_ERROR, G_IO_ERROR_CANCELLED, "no answer");
+    g_object_unref(task);
+}
+
+/// The library's own service never returns from a question that ends without the answer that it expects: when
+/// the person cancels it in KDE's wallet, or the keyring crashes. With this one, what has asked fails.
+GType GetServiceType() {
+    const auto initialize = +[](gpointer type, gpointer) {
+        SecretServiceClass& service = *SECRET_SERVICE_CLASS(type);
+        service.prompt_async = [](SecretService* keyring, SecretPrompt* question, const GVariantType* type,
+                                  GCancellable* cancellable, GAsyncReadyCallback ready, gpointer data) {
+            secret_prompt_perform(question, nullptr, type, cancellable, HearAnswer,
+                                  g_task_new(keyring, cancellable, ready, data));
+        };
+        service.prompt_finish = [](SecretService*, GAsyncResult* result, GError** error) {
+            return static_cast<GVariant*>(g_task_propagate_pointer(G_TASK(result), error));
+        };
+    };
+    static const GType type =
+        g_type_register_static_simple(SECRET_TYPE_SERVICE, "KavelSecretService", sizeof(SecretServiceClass),
+                                      initialize, sizeof(SecretService), nullptr, GTypeFlags(0));
+    return type;
+}
+
 /// Null without a keyring; nothing when it doesn't answer, or the bus that leads to it. Once it is open, all
 /// that may take long is the person's answer to its question.
 std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
@@ -87,9 +119,9 @@ std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
         const Bus bus(g_bus_get_sync(G_BUS_TYPE_SESSION, cancellable.get(), nullptr));
         if (!bus) return;
         g_dbus_connection_set_exit_on_close(bus.get(), FALSE);  // conversions go on behind the desktop's end
-        secret_service_disconnect();  // its last connection may lead to a keyring that has ended since
         const auto connect = [&] {
-            keyring->reset(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable.get(), nullptr));
+            keyring->reset(secret_service_open_sync(GetServiceType(), nullptr, SECRET_SERVICE_OPEN_SESSION,
+                                                    cancellable.get(), nullptr));
             return bool(*keyring);
         };
         if (connect() || !StartKDEWallet(bus.get(), cancellable.get())) return;
@@ -100,69 +132,45 @@ std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
     return std::move(*keyring);
 }
 
-void EndSoon(GMainLoop* loop) {
+/// The library's own waiting search never returns when it is cancelled just as the keyring begins to ask for
+/// a password: then the keyring forgets to say that the question is gone.
+GList* Search(SecretService& keyring, GHashTable* attributes, SecretSearchFlags flags,
+              GCancellable* cancellable) {
     constexpr guint kPatience = 1000;  // milliseconds for the keyring to confirm
-    GSource* const timer = g_timeout_source_new(kPatience);
-    g_source_set_callback(
-        timer,
-        [](gpointer waiting) -> gboolean {
-            g_main_loop_quit(static_cast<GMainLoop*>(waiting));
-            return G_SOURCE_REMOVE;
-        },
-        loop, nullptr);
-    g_source_attach(timer, g_main_context_get_thread_default());
-    g_source_unref(timer);
-}
-
-/// Waits until `start`'s call has its result, which `finish` takes. The library's own waiting calls never
-/// return when a question ends as they don't expect: cancelled by us just as the keyring begins to ask, which
-/// then forgets to say that it is gone, cancelled by the person in KDE's wallet, or left by a keyring that
-/// crashes. Then nothing is taken.
-void Ask(SecretService& keyring, GCancellable* cancellable,
-         const std::function<void(GAsyncReadyCallback, gpointer)>& start,
-         const std::function<void(GAsyncResult*)>& finish) {
+    struct Wait {
+        GMainLoop* loop;
+        GList* found = nullptr;
+    };
     const std::unique_ptr<GMainContext, Releaser<g_main_context_unref>> context(g_main_context_new());
     const std::unique_ptr<GMainLoop, Releaser<g_main_loop_unref>> loop(g_main_loop_new(context.get(), FALSE));
     const std::unique_ptr<GSource, Releaser<g_source_unref>> onCancel(g_cancellable_source_new(cancellable));
-    struct Wait {
-        GMainLoop* loop;
-        const std::function<void(GAsyncResult*)>& finish;
-    } wait{loop.get(), finish};
+    Wait wait{loop.get()};
     g_main_context_push_thread_default(context.get());
-    const auto cancel = +[](GCancellable*, gpointer waiting) -> gboolean {
-        EndSoon(static_cast<GMainLoop*>(waiting));
+    const auto giveUpSoon = +[](GCancellable*, gpointer data) -> gboolean {
+        GSource* const timer = g_timeout_source_new(kPatience);
+        g_source_set_callback(
+            timer,
+            [](gpointer waiting) -> gboolean {
+                g_main_loop_quit(static_cast<GMainLoop*>(waiting));
+                return G_SOURCE_REMOVE;
+            },
+            data, nullptr);
+        g_source_attach(timer, g_main_context_get_thread_default());
+        g_source_unref(timer);
         return G_SOURCE_REMOVE;
     };
-    g_source_set_callback(onCancel.get(), G_SOURCE_FUNC(cancel), loop.get(), nullptr);
+    g_source_set_callback(onCancel.get(), G_SOURCE_FUNC(giveUpSoon), loop.get(), nullptr);
     g_source_attach(onCancel.get(), context.get());
-    const auto hear = +[](GDBusConnection*, const gchar*, const gchar*, const gchar*, const gchar*,
-                          GVariant* answer, gpointer waiting) {
-        gboolean isDismissed = FALSE;
-        if (g_variant_is_of_type(answer, G_VARIANT_TYPE("(bv)")))
-            g_variant_get_child(answer, 0, "b", &isDismissed);
-        if (isDismissed) EndSoon(static_cast<GMainLoop*>(waiting));
+    const auto finish = [](GObject* service, GAsyncResult* result, gpointer data) {
+        auto& waiting = *static_cast<Wait*>(data);
+        waiting.found = secret_service_search_finish(SECRET_SERVICE(service), result, nullptr);
+        g_main_loop_quit(waiting.loop);
     };
-    GDBusConnection* const bus = g_dbus_proxy_get_connection(G_DBUS_PROXY(&keyring));
-    const guint answers = g_dbus_connection_signal_subscribe(
-        bus, nullptr, "org.freedesktop.Secret.Prompt", "Completed", nullptr, nullptr,
-        G_DBUS_SIGNAL_FLAGS_NONE, hear, loop.get(), nullptr);
-    const auto lose =
-        +[](GDBusConnection*, const gchar*, gpointer waiting) { EndSoon(static_cast<GMainLoop*>(waiting)); };
-    const guint life =
-        g_bus_watch_name_on_connection(bus, g_dbus_proxy_get_name(G_DBUS_PROXY(&keyring)),
-                                       G_BUS_NAME_WATCHER_FLAGS_NONE, nullptr, lose, loop.get(), nullptr);
-    start(
-        [](GObject*, GAsyncResult* result, gpointer data) {
-            const auto& waiting = *static_cast<Wait*>(data);
-            waiting.finish(result);
-            g_main_loop_quit(waiting.loop);
-        },
-        &wait);
+    secret_service_search(&keyring, nullptr, attributes, flags, cancellable, finish, &wait);
     g_main_loop_run(loop.get());
-    g_bus_unwatch_name(life);
-    g_dbus_connection_signal_unsubscribe(bus, answers);
     g_source_destroy(onCancel.get());
     g_main_context_pop_thread_default(context.get());
+    return wait.found;
 }
 
 std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> FindItems(
@@ -170,14 +178,7 @@ std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> FindItems(
     GCancellable* cancellable = nullptr) {
     const auto flags = SecretSearchFlags(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS |
                                          (mayUnlock ? SECRET_SEARCH_UNLOCK : 0));
-    const Attributes table = MakeTable(attributes);
-    GList* list = nullptr;
-    Ask(
-        keyring, cancellable,
-        [&](GAsyncReadyCallback ready, gpointer data) {
-            secret_service_search(&keyring, nullptr, table.get(), flags, cancellable, ready, data);
-        },
-        [&](GAsyncResult* result) { list = secret_service_search_finish(&keyring, result, nullptr); });
+    GList* const list = Search(keyring, MakeTable(attributes).get(), flags, cancellable);
     std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> items;
     for (GList* place = list; place; place = place->next) items.emplace_back(SECRET_ITEM(place->data));
     g_list_free(list);
@@ -215,17 +216,9 @@ SecretStore StoreSecret(const Secret& secret) {
     if (*keyring) {
         SecretValue* const value =
             secret_value_new(secret.password.data(), gssize(secret.password.size()), "text/plain");
-        const Attributes table = MakeTable(secret.attributes);
-        bool isStored = false;
-        Ask(
-            **keyring, nullptr,
-            [&](GAsyncReadyCallback ready, gpointer data) {
-                secret_service_store(keyring->get(), nullptr, table.get(), SECRET_COLLECTION_DEFAULT,
-                                     secret.label.c_str(), value, nullptr, ready, data);
-            },
-            [&](GAsyncResult* result) {
-                isStored = secret_service_store_finish(keyring->get(), result, nullptr);
-            });
+        const bool isStored = secret_service_store_sync(
+            keyring->get(), nullptr, MakeTable(secret.attributes).get(), SECRET_COLLECTION_DEFAULT,
+            secret.label.c_str(), value, nullptr, nullptr);
         secret_value_unref(value);
         return isStored ? SecretStore::kKeyring : SecretStore::kRefused;
     }

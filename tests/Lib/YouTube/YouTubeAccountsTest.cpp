@@ -34,8 +34,10 @@ Gio.bus_own_name_on_connection(bus, 'org.gnome.keyring.SystemPrompter', 0, lambd
 GLib.MainLoop().run()
 )py";
 
-/// KDE's wallet, whose person cancels what it asks. It is a keyring a moment after it has its own name.
+/// KDE's wallet, whose person cancels what it asks, or which crashes then. It is a keyring a moment after it
+/// has its own name.
 const char* const kRefusedWallet = R"py(
+import os
 from gi.repository import Gio, GLib
 node = Gio.DBusNodeInfo.new_for_xml("""<node><interface name='org.freedesktop.Secret.Service'>
   <method name='OpenSession'><arg type='s' direction='in'/><arg type='v' direction='in'/>
@@ -51,6 +53,8 @@ def called(bus, sender, path, interface, method, arguments, call):
         call.return_value(GLib.Variant('(vo)', (GLib.Variant('s', ''), '/session')))
     elif method == 'CreateCollection':
         call.return_value(GLib.Variant('(oo)', ('/', '/prompt')))
+    elif 'CRASHES' in os.environ:
+        os.abort()
     else:
         call.return_value(None)
         answer = GLib.Variant('(bv)', (True, GLib.Variant('ao', [])))
@@ -190,6 +194,7 @@ TEST(YouTubeAccounts, DISABLED_InKDE) {
 
 TEST(YouTubeAccounts, MayBeRefusedByKDEsWallet) {
     RunInKDE("InKDE", kPython, "");
+    RunInKDE("InKDE", std::string("/usr/bin/env CRASHES= ") + kPython, "");
 }
 
 TEST(YouTubeAccounts, DISABLED_WithoutKDEsWallet) {
