@@ -54,14 +54,17 @@ bool IsKDEWalletOff() {
     const std::unique_ptr<GKeyFile, Releaser<g_key_file_unref>> settings(g_key_file_new());
     const std::string path = std::string(g_get_user_config_dir()) + "/kwalletrc";
     g_key_file_load_from_file(settings.get(), path.c_str(), G_KEY_FILE_NONE, nullptr);
-    const std::unique_ptr<char, Releaser<g_free>> isOn(
-        g_key_file_get_value(settings.get(), "Wallet", "Enabled", nullptr));
-    return isOn && std::string_view(isOn.get()) == "false";
+    const auto isOff = [&](const char* group, const char* key) {
+        const std::unique_ptr<char, Releaser<g_free>> isOn(
+            g_key_file_get_value(settings.get(), group, key, nullptr));
+        return isOn && std::string_view(isOn.get()) == "false";
+    };
+    return isOff("Wallet", "Enabled") || isOff("org.freedesktop.secrets", "apiEnabled");
 }
 
 /// It is a keyring like others, but the bus starts it only by its own name, which it has before it is one.
 /// Elsewhere it may have come with a program, and people don't know the wallet that it wants to make. Where
-/// it is switched off, it ends without a word, and the bus goes on waiting for it.
+/// it is switched off, it ends without a word, and the bus goes on waiting for it, or it never becomes one.
 bool StartKDEWallet(GDBusConnection* bus, GCancellable* cancellable) {
     constexpr int kPatience = 5000;  // milliseconds
     const char* const desktop = std::getenv("XDG_CURRENT_DESKTOP");
