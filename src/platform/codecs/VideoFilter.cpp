@@ -81,7 +81,7 @@ public:
 
     bool Takes(const AVFrame& frame) const {
         return frame.width == width_ && frame.height == height_ && frame.format == format_ &&
-               FromAVRational(frame.sample_aspect_ratio) == pixelAspect_;
+               (kLeavesShapes || FromAVRational(frame.sample_aspect_ratio) == pixelAspect_);
     }
 
     /// An empty frame: nothing follows.
@@ -120,7 +120,9 @@ private:
 
     const FilterLibrary& library_ = FilterLibrary::Get();
     const int width_, height_, format_;
-    const Rational pixelAspect_;  // what filters give to their frames, in newer versions whatever those had
+    /// So FFmpeg 5.1 does. Newer versions give all frames the pixel aspect that was told at the start.
+    static constexpr bool kLeavesShapes = LIBAVFILTER_VERSION_MAJOR <= 8;
+    const Rational pixelAspect_;
     const std::unique_ptr<AVFilterGraph, void (*)(AVFilterGraph*)> graph_{
         library_.avfilter_graph_alloc(),
         [](AVFilterGraph* graph) { FilterLibrary::Get().avfilter_graph_free(&graph); }};
