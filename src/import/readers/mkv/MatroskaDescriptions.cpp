@@ -23,11 +23,10 @@ PrivateData GetPrivateData(const MatroskaTrackEntry& track) {
 // The description that a QuickTime file had, in the machine's byte order; empty when it is too short.
 std::vector<uint8_t> TakeQuickTimeDescription(const MatroskaTrackEntry& track, OSType mediaType,
                                               size_t leastSize) {
-    ByteWriter stored;
-    if (!track.CodecPrivate.empty() && track.CodecPrivate[0] != 0) stored.Zeros(4);  // it lacks its size
-    stored.Bytes(track.CodecPrivate);
-    if (track.CodecPrivate.size() < leastSize) return {};
-    auto description = MakeHostOrderDescription(stored.Get(), mediaType);
+    std::vector<uint8_t> stored = track.CodecPrivate;
+    if (stored.size() < leastSize) return {};
+    if (stored[0] != 0) stored.insert(stored.begin(), 4, uint8_t(0));  // it lacks its size
+    auto description = MakeHostOrderDescription(stored, mediaType);
     AppendDescriptionBytes(description, {});  // sets the size, which may have been missing
     return description;
 }

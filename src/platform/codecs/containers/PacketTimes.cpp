@@ -44,12 +44,13 @@ public:
         uncertain_.clear();
         uncounted_ = 0;
         jump_.reset();
+        shifts_.clear();
     }
 
     void NoteJumpTo(int64_t picture, const AVStream& stream) override {
         NoteJump();
         counted_ = picture;
-        jump_ = {picture, stream.time_base, {}};
+        jump_ = {picture, stream.time_base};
     }
 
     /// The audio of a picture's moment comes behind it.
@@ -81,8 +82,7 @@ private:
     void CountFromJump(AVPacket& packet) {
         const int64_t time = av_rescale_q(jump_->picture, jump_->timeBase, StreamOf(packet).time_base),
                       start = std::clamp<int64_t>(time, 0, INT64_MAX / 4);  // whatever the file counts in
-        const int64_t shift =
-            jump_->shifts.try_emplace(packet.stream_index, start - packet.dts).first->second;
+        const int64_t shift = shifts_.try_emplace(packet.stream_index, start - packet.dts).first->second;
         packet.dts += shift;
         if (packet.pts != AV_NOPTS_VALUE) packet.pts += shift;
     }
@@ -129,9 +129,9 @@ private:
     struct Jump {
         int64_t picture;
         AVRational timeBase;
-        std::map<int, int64_t> shifts;  // by stream: what its times lack
     };
-    std::optional<Jump> jump_;  // where the library doesn't know the place
+    std::optional<Jump> jump_;       // where the library doesn't know the place
+    std::map<int, int64_t> shifts_;  // behind it, by stream: what its times lack
 };
 
 }  // namespace
