@@ -88,7 +88,8 @@ TEST(AudioConversion, FramesBehindTheirHeadersPlay) {
     ScratchFolder folder;
     for (const int channels : {1, 2, 6}) {
         const std::string film = folder / "film.mp4", stream = folder / "stream.aac";
-        RunFFmpeg("-f lavfi -i sine=sample_rate=44100:duration=1 -use_editlist 0 -c:a aac -ac " +
+        // The last frame is a whole one: raw streams can't tell that a part of it counts.
+        RunFFmpeg("-f lavfi -i sine=sample_rate=44100 -frames:a 40 -use_editlist 0 -c:a aac -ac " +
                   std::to_string(channels) + " " + film);
         const std::vector<uint8_t> bytes = ReadWholeFile(film);
         std::vector<uint8_t> framed;

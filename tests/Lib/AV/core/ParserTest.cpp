@@ -377,7 +377,9 @@ TEST(Parsers, FramesBeforeTheReferenceTimeAreNotDeliverable) {
 TEST(Parsers, LostPacketsCostOnlyTheFramesThatTheyHitAndGroupsWithoutTheirKeyPicture) {
     const ScratchFolder folder;
     for (const char* coding :
-         {"-c:v mpeg2video -g 3 -q:v 25 -c:a mp2", "-c:v libx264 -preset veryfast -g 3 -crf 40 -c:a aac",
+         {"-c:v mpeg2video -g 3 -q:v 25 -c:a mp2",
+          // The frames' sizes tell how many were lost, unless a packet takes a whole one away.
+          "-c:v libx264 -preset veryfast -g 3 -crf 40 -c:a aac -b:a 128k",
           "-c:v mpeg4 -g 3 -q:v 25 -c:a ac3"}) {
         SCOPED_TRACE(coding);
         const std::string path =
