@@ -67,8 +67,11 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         return double(edit.start) / track.GetMovie().GetTimeScale() +
                double(mediaTime - edit.mediaStart) / media.GetTimeScale();
     };
-    // Movies begin with the file's first picture or audio.
-    const double start = std::stod(Probe(path, "-show_format").at(0).at("start_time"));
+    // Movies begin with the file's first picture or audio. Newer versions of ffprobe don't count the audio
+    // that only starts the decoder.
+    double start = std::stod(Probe(path, "-show_format").at(0).at("start_time"));
+    for (const ProbeRow& packet : Probe(path, "-select_streams a -show_entries packet=pts_time"))
+        if (packet.at("pts_time") != "N/A") start = std::min(start, std::stod(packet.at("pts_time")));
     for (size_t i = 0; i < packets.size(); ++i) {
         SCOPED_TRACE("packet " + std::to_string(i));
         const auto entry = samples.GetEntry(i);
