@@ -555,3 +555,34 @@ TEST(Gnome, FramesAndPlacesOurWindowsThroughItsXServer) {
     EXPECT_TRUE(Eventually([&] { return !desktop.Run("xdotool search --name '^Kavel$' || true").empty(); }))
         << kavel.GetOutput();
 }
+
+/// The X server's programs can't end a start that began under Wayland.
+TEST(Gnome, SeesThatEachStartHasEnded) {
+    RunningKavel desktop;
+    desktop.Agree();
+    Process& compositor = desktop.Start(kPython + R"( -c 'import socket, struct, sys
+def words(*numbers): return struct.pack("%dI" % len(numbers), *numbers)
+def offer(number, name):
+    arguments = words(number, len(name) + 1) + name + bytes(4 - len(name) % 4) + words(1)
+    return words(2, 8 + len(arguments) << 16) + arguments
+server = socket.socket(socket.AF_UNIX)
+server.bind(sys.argv[1]); server.listen()
+print("ready", flush=True)
+while True:
+    program = server.accept()[0]
+    program.recv(4096)
+    program.sendall(offer(3, b"wl_shm"))
+    program.sendall(offer(7, b"gtk_shell1"))
+    heard = program.recv(4096)
+    size = struct.unpack("I", heard[4:8])[0] >> 16  # of the first request
+    print(struct.unpack("I", heard[8:12])[0], heard[size + 12:].rstrip(bytes(1)).decode(), flush=True)
+    program.sendall(words(3, 12 << 16, 0))' )" +
+                                        Quoted(desktop / "compositor"));
+    ASSERT_TRUE(compositor.WaitForOutput("ready\n"));
+    const std::string gnome = "XDG_CURRENT_DESKTOP=GNOME WAYLAND_DISPLAY=" + Quoted(desktop / "compositor") +
+                              " DESKTOP_STARTUP_ID=";
+    desktop.Launch("", gnome + "first");
+    desktop.Find("push button", "Add Films…");
+    EXPECT_EQ(desktop.Launch("", gnome + "second").WaitForEnd(), 0);
+    EXPECT_EQ(compositor.GetOutput(), "ready\n7 first\n7 second\n");
+}

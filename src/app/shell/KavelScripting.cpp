@@ -206,5 +206,8 @@ bool KavelScripting::HandOver(const std::vector<TFSSpec>& documents) const {
     // As URLs, since the bus takes no names that aren't UTF-8.
     PropertyArray files;
     for (const TFSSpec& document : documents) files.push_back(TCFURL(document).GetText());
-    return platform::Service::Call(kApplicationID, "OpenDocuments", {PropertyValue(files)}) == noErr;
+    if (platform::Service::Call(kApplicationID, "OpenDocuments", {PropertyValue(files)}) != noErr)
+        return false;
+    platform::EndLaunchWithoutWindow();
+    return true;
 }

@@ -18,6 +18,16 @@ using namespace std::string_literals;
 
 namespace platform {
 
+Descriptor ConnectWithSocket(const std::string& path) {
+    sockaddr_un place{AF_UNIX, {}};
+    if (path.size() >= sizeof place.sun_path) return Descriptor();
+    std::ranges::copy(path, place.sun_path);
+    const auto length = socklen_t(offsetof(sockaddr_un, sun_path) + path.size());
+    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    const bool isThere = connect(socket.Get(), reinterpret_cast<const sockaddr*>(&place), length) == 0;
+    return isThere ? std::move(socket) : Descriptor();
+}
+
 Descriptor ConnectWithSessionBus() {
     const char* const given = std::getenv("DBUS_SESSION_BUS_ADDRESS");
     const char* const folder = std::getenv("XDG_RUNTIME_DIR");
@@ -27,14 +37,7 @@ Descriptor ConnectWithSessionBus() {
         return Descriptor();
     const std::unique_ptr<char, decltype(&g_free)> name(
         g_uri_unescape_string(address[2].str().c_str(), nullptr), g_free);
-    const std::string path = (address[1] == "abstract" ? "\0"s : ""s) + (name ? name.get() : "");
-    sockaddr_un place{AF_UNIX, {}};
-    if (path.size() >= sizeof place.sun_path) return Descriptor();
-    std::ranges::copy(path, place.sun_path);
-    const auto length = socklen_t(offsetof(sockaddr_un, sun_path) + path.size());
-    Descriptor bus(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    const bool isThere = connect(bus.Get(), reinterpret_cast<const sockaddr*>(&place), length) == 0;
-    return isThere ? std::move(bus) : Descriptor();
+    return ConnectWithSocket((address[1] == "abstract" ? "\0"s : ""s) + (name ? name.get() : ""));
 }
 
 void DoWithoutHangingSessionBus() {

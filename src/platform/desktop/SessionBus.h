@@ -3,8 +3,12 @@
 
 #include "platform/process/Descriptor.h"
 
+#include <string>
+
 namespace platform {
 
+/// Whose calls never wait. None when nobody listens there.
+Descriptor ConnectWithSocket(const std::string& path);
 /// A connection on which nothing was said yet, and whose calls never wait. None without a bus, nor when too
 /// many wait for it already; then errno is EAGAIN.
 Descriptor ConnectWithSessionBus();

@@ -4,6 +4,7 @@
 #include "platform/base/Locale.h"
 #include "platform/base/MainLoop.h"
 #include "platform/desktop/Desktop.h"
+#include "platform/desktop/LaunchFeedback.h"
 #include "platform/desktop/SessionBus.h"
 #include "platform/graphics/QtGraphics.h"
 #include "platform/ui/Internals.h"
@@ -36,6 +37,7 @@ class ApplicationTarget : public EventTarget {
 };
 
 QtMessageHandler otherMessages;
+QByteArray launchToken;
 
 /// A display that refuses us is no reason for a core dump.
 void EndPlainlyOnFailure(QtMsgType type, const QMessageLogContext& context, const QString& message) {
@@ -68,10 +70,13 @@ double GetFittingScale() {
 /// Where letters are large and the screen small, the buttons at the windows' edges would lie outside it. The
 /// toolkit takes another scale only as it starts.
 void CreateApplication(int& count, char** arguments) {
+    const char* const startupID = "DESKTOP_STARTUP_ID";
+    const QByteArray startup = qgetenv(startupID);
     auto* const application = new QApplication(count, arguments);
     const double fitting = GetFittingScale();
     if (fitting == 1) return;
     delete application;
+    if (!startup.isEmpty()) qputenv(startupID, startup);  // the first one has taken it
     const QByteArray chosen = qgetenv("QT_SCALE_FACTOR");
     const double scale = chosen.toDouble();
     qputenv("QT_SCALE_FACTOR", QByteArray::number(fitting * (scale > 0 ? scale : 1)));
@@ -110,11 +115,13 @@ void CreateApplicationForDesktop(int& count, char** arguments) {
     const ToolkitSetting theme("QT_QPA_PLATFORMTHEME", LacksFileDialog() ? "gtk3" : nullptr);
     // Who logs out of GNOME is warned by it. A question of ours would lie behind that, and keep the session
     // waiting for its answer.
-    const bool warns = qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME");
+    const bool isGnome = qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME");
     const QByteArray manager = qgetenv("SESSION_MANAGER");
-    if (warns) qunsetenv("SESSION_MANAGER");
+    if (isGnome) qunsetenv("SESSION_MANAGER");
     CreateApplication(count, arguments);
-    if (warns && !manager.isNull()) qputenv("SESSION_MANAGER", manager);
+    if (isGnome && !manager.isNull()) qputenv("SESSION_MANAGER", manager);
+    if (isGnome && QGuiApplication::platformName() == "xcb")
+        EndGnomeLaunchFeedback(launchToken.toStdString());
 }
 
 /// The toolkit has texts of its own: file dialogs, the names of keys, the menus of text fields.
@@ -142,7 +149,6 @@ bool StartApplication(const std::string& name, const std::string& id) {
     QCoreApplication::setAttribute(Qt::AA_DontCheckOpenGLContextThreadAffinity);
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     QCoreApplication::setApplicationName(QString::fromStdString(name));
-    QGuiApplication::setDesktopFileName(QString::fromStdString(id));
 
     // Under Wayland, windows whose frames the compositor doesn't ask for are taken for covered, and films
     // hide. After Qt's 0.1 s that also met visible ones while conversions kept the compositor waiting.
@@ -154,7 +160,13 @@ bool StartApplication(const std::string& name, const std::string& id) {
     static int count = 1;
     const std::string numbers = std::setlocale(LC_NUMERIC, nullptr);
     otherMessages = qInstallMessageHandler(EndPlainlyOnFailure);
+    const char *const token = "XDG_ACTIVATION_TOKEN", *const olderToken = "DESKTOP_STARTUP_ID";
+    launchToken = qgetenv(qEnvironmentVariableIsEmpty(token) ? olderToken : token);
     CreateApplicationForDesktop(count, arguments);  // for the life of the process: anything may stand on it
+    qunsetenv(token);                               // the programs that we start would take it for theirs
+    qunsetenv(olderToken);
+    TakeActivation(GetActivationToken());
+    QGuiApplication::setDesktopFileName(QString::fromStdString(id));  // one that was replaced took it along
     QApplication::setStyle("Fusion");
     qInstallMessageHandler(EndAtOnceWithTheDisplay);
     std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
@@ -176,7 +188,7 @@ void AskAtSessionEnd(std::function<bool()> mayEnd) {
 }
 
 std::string GetActivationToken() {
-    return qgetenv("XDG_ACTIVATION_TOKEN").toStdString();
+    return launchToken.toStdString();
 }
 
 void TakeActivation(const std::string& token) {
@@ -187,6 +199,15 @@ void TakeActivation(const std::string& token) {
     // Window managers compare the time of the last click elsewhere with the toolkit's, which stands still
     // while we lie behind others. The X server tells it with each change of a window.
     for (QWindow* const window : QGuiApplication::topLevelWindows()) window->setTitle(window->title());
+    QGuiApplication::sync();
+}
+
+void EndLaunchWithoutWindow() {
+    if (launchToken.isEmpty() || QGuiApplication::platformName() != "xcb") return;
+    QWindow unseen;  // the toolkit tells the desktop as it shows the first one
+    unseen.setFlags(Qt::ToolTip | Qt::BypassWindowManagerHint);
+    unseen.setGeometry(-1, -1, 1, 1);
+    unseen.show();
     QGuiApplication::sync();
 }
 

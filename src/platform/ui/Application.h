@@ -20,6 +20,9 @@ std::string GetActivationToken();
 /// Lets the window that comes to the front next do so before other programs' windows.
 void TakeActivation(const std::string& token);
 
+/// For a program that ends without having shown any: the desktop's busy pointer would stay.
+void EndLaunchWithoutWindow();
+
 void Beep();
 
 /// Where keys and menu commands begin to climb: the front window's focus, else that window, else the
