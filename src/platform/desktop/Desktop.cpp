@@ -29,6 +29,22 @@ QByteArray ToFileURI(const std::string& path) {
     return "file://" + QByteArray::fromStdString(path).toPercentEncoding("/");
 }
 
+/// Null when the desktop doesn't have it: GSettings ends the program over that.
+GVariant* ReadSetting(const char* schemaName, const char* key) {
+    GSettingsSchemaSource* const schemas = g_settings_schema_source_get_default();
+    GSettingsSchema* const schema =
+        schemas ? g_settings_schema_source_lookup(schemas, schemaName, true) : nullptr;
+    if (!schema) return nullptr;
+    GVariant* value = nullptr;
+    if (g_settings_schema_has_key(schema, key)) {
+        GSettings* const settings = g_settings_new(schemaName);
+        value = g_settings_get_value(settings, key);
+        g_object_unref(settings);
+    }
+    g_settings_schema_unref(schema);
+    return value;
+}
+
 /// Beside a sharp screen, another's windows would be twice as large as it, since X knows one scale for all.
 bool HasGnomeSeveralScales() {
     constexpr int kPatience = 1000;  // milliseconds
@@ -61,20 +77,24 @@ bool HasGnomeSeveralScales() {
 bool IsGnomeWithSharpX() {
     if (!qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME") || qEnvironmentVariableIsEmpty("DISPLAY"))
         return false;
-    const char *const name = "org.gnome.mutter", *const key = "experimental-features";
-    GSettingsSchemaSource* const schemas = g_settings_schema_source_get_default();
-    GSettingsSchema* const schema = schemas ? g_settings_schema_source_lookup(schemas, name, true) : nullptr;
-    if (!schema) return !HasGnomeSeveralScales();
     bool stretches = false;
-    if (g_settings_schema_has_key(schema, key)) {  // GSettings ends the program over a missing one
-        GSettings* const settings = g_settings_new(name);
-        char** const features = g_settings_get_strv(settings, key);
-        stretches = g_strv_contains(features, "scale-monitor-framebuffer");
-        g_strfreev(features);
-        g_object_unref(settings);
+    if (GVariant* const features = ReadSetting("org.gnome.mutter", "experimental-features")) {
+        const char** const names = g_variant_get_strv(features, nullptr);
+        stretches = g_strv_contains(names, "scale-monitor-framebuffer");
+        g_free(names);
+        g_variant_unref(features);
     }
-    g_settings_schema_unref(schema);
     return !stretches && !HasGnomeSeveralScales();
+}
+
+double GetGnomeTextScale() {
+    GVariant* const factor = qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME")
+                                 ? ReadSetting("org.gnome.desktop.interface", "text-scaling-factor")
+                                 : nullptr;
+    if (!factor) return 1;
+    const double scale = g_variant_get_double(factor);
+    g_variant_unref(factor);
+    return std::max(scale, 1.0);
 }
 
 void SetApplicationIcon(const Image& icon) {

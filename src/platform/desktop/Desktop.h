@@ -12,6 +12,9 @@ namespace platform {
 /// stretches what that draws.
 bool IsGnomeWithSharpX();
 
+/// How much larger than usual GNOME's texts are; else 1.
+double GetGnomeTextScale();
+
 /// The icon of all our windows.
 void SetApplicationIcon(const Image& icon);
 /// Shown instead of it; no picture brings it back.

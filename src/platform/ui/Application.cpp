@@ -56,24 +56,27 @@ void EndAtOnceWithTheDisplay(QtMsgType type, const QMessageLogContext& context, 
     if (message.startsWith("The X11 connection broke")) std::_Exit(1);
 }
 
-/// 1 where the largest windows fit on a screen, else how much smaller everything must be drawn for that. With
-/// less than a pixel for a point the toolkit cuts views off.
-double GetFittingScale() {
+/// As wanted where the largest windows fit on a screen then, else how much smaller everything must be drawn
+/// for that. With less than a pixel for a point the toolkit cuts views off.
+double GetFittingScale(double wanted) {
     constexpr double kWidth = 800, kHeight = 540;
     double scale = 0;
     for (const QScreen* screen : QGuiApplication::screens())
         scale = std::max({scale, 1 / screen->devicePixelRatio(),
                           std::min(screen->size().width() / kWidth, screen->size().height() / kHeight)});
-    return scale > 0 ? std::min(scale, 1.0) : 1;
+    return scale > 0 ? std::min(scale, wanted) : wanted;
 }
 
 /// Where letters are large and the screen small, the buttons at the windows' edges would lie outside it. The
-/// toolkit takes another scale only as it starts.
+/// toolkit takes another scale only as it starts. GNOME's text size it knows with X alone.
 void CreateApplication(int& count, char** arguments) {
     const char* const startupID = "DESKTOP_STARTUP_ID";
     const QByteArray startup = qgetenv(startupID);
     auto* const application = new QApplication(count, arguments);
-    const double fitting = GetFittingScale();
+    const bool mayEnlarge = QGuiApplication::platformName().startsWith("wayland") &&
+                            qEnvironmentVariableIsEmpty("QT_SCALE_FACTOR") &&
+                            qEnvironmentVariableIsEmpty("QT_FONT_DPI");
+    const double fitting = GetFittingScale(mayEnlarge ? GetGnomeTextScale() : 1);
     if (fitting == 1) return;
     delete application;
     if (!startup.isEmpty()) qputenv(startupID, startup);  // the first one has taken it
