@@ -419,21 +419,23 @@ void Window::Show() {
     if (isDisposed_ || IsVisible()) return;
     if (!std::exchange(wasShown_, true)) AskForSizes();
     ChooseParent();
-    if (parent_ && QGuiApplication::platformName() == "xcb" &&
-        !GetWidget(*this)->testAttribute(Qt::WA_Moved)) {
-        // Most desktops do that themselves, but not Xfce.
+    QWidget* widget = GetWidget(*this);
+    // Most desktops do that themselves, but not Xfce.
+    const bool isCentered =
+        parent_ && QGuiApplication::platformName() == "xcb" && !widget->testAttribute(Qt::WA_Moved);
+    if (isCentered) {
         const Size size = structure_.GetSize();
         const Point middle = parent_->structure_.GetCenter();
-        SetStructureBounds(
-            FitToScreen(Rect::At({middle.x - size.width / 2, middle.y - size.height / 2}, size)));
+        SetStructureBounds(Rect::At({middle.x - size.width / 2, middle.y - size.height / 2}, size));
+        ConstrainToScreen();
     }
     peer_->GetWidget().GetNativeWindow().setTransientParent(parent_ ? GetWidget(*parent_)->windowHandle()
                                                                     : nullptr);
     MoveToFront(this);
     if (modality_ != Modality::kNone) CancelClick();  // its release would never arrive
-    QWidget* widget = GetWidget(*this);
-    if (widget->testAttribute(Qt::WA_Moved)) widget->setGeometry(ToQt(structure_).toRect());
+    if (isCentered || widget->testAttribute(Qt::WA_Moved)) widget->setGeometry(ToQt(structure_).toRect());
     widget->show();
+    if (isCentered) widget->setAttribute(Qt::WA_Moved, false);  // next time, the parent may be elsewhere
 }
 
 void Window::Hide() {
