@@ -52,7 +52,7 @@ kavel_install() { # packages: installs those that are missing
 
 kavel_get() { # packages: with the rights that kavel_install has found
   # Another program's source of packages may be out of order, and the desktop may be installing updates.
-  $root apt-get update || true
+  $root apt-get update || [ $? -lt 128 ] || return  # unless it was ended with Ctrl-C
   $root env DEBIAN_FRONTEND=noninteractive \
     apt-get satisfy -y --no-install-recommends --no-remove -o DPkg::Lock::Timeout=600 "$1"
 }
