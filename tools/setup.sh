@@ -10,6 +10,9 @@ kavel_packages="
   libcurl4-openssl-dev|libcurl4-gnutls-dev
   qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme xdg-utils qt6-translations-l10n fonts-inter
   glib-networking qt6-svg-plugins|qt6-svg-dev fonts-dejavu-core"
+# Who has installed Qt's SVG library there without recommended packages lacks them.
+compgen -G '/usr/lib/*/libQt6Svg.so.6' >/dev/null && ! compgen -G '/usr/lib/*/qt6/plugins/imageformats/libqsvg.so' \
+  >/dev/null && kavel_packages+=" qt6-svg-plugins"
 # Processors without SSE2 get its operations from there.
 [ "$(uname -m)" = x86_64 ] || kavel_packages+=" libsimde-dev"
 kavel_test_packages="
