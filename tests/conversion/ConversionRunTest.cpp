@@ -309,22 +309,6 @@ TEST(KeptFiles, AreKnownByNumberAndByPath) {
     EXPECT_TRUE(kept.Contains(TFSSpec(folder / "other")));
 }
 
-TEST(KeptFiles, AreThoseOfASilentDiskWhenItAnswers) {
-    const ScratchFolder folder;
-    std::filesystem::create_directories(folder / "disk/films");
-    std::filesystem::create_symlink("disk/films/a.mp4", folder / "link.mp4");
-    std::filesystem::create_symlink("disk/films", folder / "out");
-    for (const char* named : {"disk/films/a.mp4", "link.mp4", "disk/films", "disk", "out"}) {
-        std::filesystem::remove(folder / "disk/films/a.mp4");
-        KeptFiles kept;
-        kept.AddSilent(TFSSpec(folder / named));
-        for (const char* name : {"disk/films/a.mp4", "disk/b.mp4"}) WriteWholeFile(folder / name, {1, 2, 3});
-        EXPECT_TRUE(kept.Contains(TFSSpec(folder / "disk/films/a.mp4"))) << named;
-        EXPECT_TRUE(kept.Contains(TFSSpec(folder / "out/a.mp4"))) << named;
-        EXPECT_EQ(kept.Contains(TFSSpec(folder / "disk/b.mp4")), std::string_view(named) == "disk") << named;
-    }
-}
-
 // Red, then the given color around second 2, then blue.
 TEST_F(ConversionRunTest, TheCoverShowsTheFrameAtSecondTwoUnlessThatIsDark) {
     enum { kGreen = 1, kBlue };

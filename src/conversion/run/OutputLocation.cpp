@@ -118,16 +118,6 @@ std::string MakePathKey(const TFSSpec& file) {
     return folder.GetPath().ToUpper().GetUTF8CString() + "/" + file.GetNameBytes();
 }
 
-/// Whether the place is the file, or a folder around it. Another disk may still be silent, and isn't asked.
-bool Holds(const std::string& place, const std::string& file) {
-    if (platform::FindOtherDisk(place) != platform::FindOtherDisk(file)) return false;
-    std::error_code error;
-    std::filesystem::path part = std::filesystem::canonical(file, error);
-    while (part.has_relative_path() && !std::filesystem::equivalent(part, place, error))
-        part = part.parent_path();
-    return part.has_relative_path();
-}
-
 }  // namespace
 
 OutputPreferences OutputPreferences::Load() {
@@ -145,15 +135,8 @@ void KeptFiles::Add(const TFSSpec& file) {
 
 bool KeptFiles::Contains(const TFSSpec& file) const {
     platform::FileInfo info;
-    const std::string path = file.GetPOSIXPath();
-    return platform::GetFileInfo(path, info) == 0 &&
-           (numbers_.contains({info.device, info.number}) || paths_.contains(MakePathKey(file)) ||
-            std::ranges::any_of(silentPlaces_, [&](const std::string& place) { return Holds(place, path); }));
-}
-
-void KeptFiles::AddSilent(const TFSSpec& place) {
-    Add(place);
-    silentPlaces_.push_back(place.GetPOSIXPath());
+    return platform::GetFileInfo(file.GetPOSIXPath(), info) == 0 &&
+           (numbers_.contains({info.device, info.number}) || paths_.contains(MakePathKey(file)));
 }
 
 void KeptFiles::AddSources(const KavelAsset& item) {

@@ -20,13 +20,11 @@ class KeptFiles {
 public:
     void Add(const TFSSpec& file);
     void AddSources(const KavelAsset& item);  // also those that its movie refers to
-    void AddSilent(const TFSSpec& place);     // whose disk hasn't told yet where it leads, or what it holds
     bool Contains(const TFSSpec& file) const;
 
 private:
     std::set<std::pair<uint64_t, uint64_t>> numbers_;
     std::set<std::string> paths_;
-    std::vector<std::string> silentPlaces_;
 };
 
 struct ChosenFolder {
