@@ -3,7 +3,7 @@
 # Of a|b one is enough. Qt's SVG plugins are a package of their own since Debian 13.
 kavel_packages="
   libasound2-plugins fonts-vlgothic
-  g++ cmake ninja-build ccache mold pkg-config python3
+  g++ cmake ninja-build ccache mold pkg-config|pkgconf python3
   qt6-base-dev qt6-image-formats-plugins libgl-dev
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libsecret-1-dev libudev-dev libasound2-dev
