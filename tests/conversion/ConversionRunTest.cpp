@@ -309,6 +309,16 @@ TEST(KeptFiles, AreKnownByNumberAndByPath) {
     EXPECT_TRUE(kept.Contains(TFSSpec(folder / "other")));
 }
 
+TEST(KeptFiles, AreAllInAFolderThatWasSilent) {
+    const ScratchFolder folder;
+    KeptFiles kept;
+    kept.AddSilent(TFSSpec(folder / "films"));
+    std::filesystem::create_directories(folder / "films/tapes");
+    for (const char* path : {"films/tapes/film", "films too"}) WriteWholeFile(folder / path, {1, 2, 3});
+    EXPECT_TRUE(kept.Contains(TFSSpec(folder / "films/tapes/film")));
+    EXPECT_FALSE(kept.Contains(TFSSpec(folder / "films too")));
+}
+
 // Red, then the given color around second 2, then blue.
 TEST_F(ConversionRunTest, TheCoverShowsTheFrameAtSecondTwoUnlessThatIsDark) {
     enum { kGreen = 1, kBlue };

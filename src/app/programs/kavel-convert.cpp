@@ -527,7 +527,8 @@ ExitStatus ConvertFiles(const Options& options, int32_t preset) {
         } else {
             if (!rows.empty() && std::exchange(lacksDevice, false))
                 Print(stderr, GetText(texts::kEncodesWithoutDevice));
-            for (const TFSSpec& later : files) run.keptFiles.Add(later);  // their disk may answer meanwhile
+            for (const TFSSpec& later : files)
+                run.keptFiles.AddSilent(later);  // their disk may answer meanwhile
             Convert(run, adder.GetSeenFiles());
         }
         if (files.empty()) break;

@@ -111,11 +111,15 @@ TFSSpec FindEarlierResult(const WantedOutput& wanted, const KeptFiles& kept) {
     return wanted.isNamedByPerson && mayTakeName ? wanted.location : TFSSpec();
 }
 
-/// The folders in capitals: their case may not matter either.
+/// In capitals: the case of folders may not matter either.
+std::string MakeFolderKey(const TFSSpec& folder) {
+    return folder.GetPath().ToUpper().GetUTF8CString() + std::string("/");
+}
+
 std::string MakePathKey(const TFSSpec& file) {
     TFSSpec folder;
     if (!file.TryGetParentFSRef(folder)) return {};
-    return folder.GetPath().ToUpper().GetUTF8CString() + "/" + file.GetNameBytes();
+    return MakeFolderKey(folder) + file.GetNameBytes();
 }
 
 }  // namespace
@@ -133,10 +137,17 @@ void KeptFiles::Add(const TFSSpec& file) {
     if (platform::GetFileInfo(file.GetPOSIXPath(), info) == 0) numbers_.insert({info.device, info.number});
 }
 
+void KeptFiles::AddSilent(const TFSSpec& place) {
+    Add(place);
+    folders_.push_back(MakeFolderKey(place));
+}
+
 bool KeptFiles::Contains(const TFSSpec& file) const {
     platform::FileInfo info;
-    return platform::GetFileInfo(file.GetPOSIXPath(), info) == 0 &&
-           (numbers_.contains({info.device, info.number}) || paths_.contains(MakePathKey(file)));
+    if (platform::GetFileInfo(file.GetPOSIXPath(), info) != 0) return false;
+    const std::string key = MakePathKey(file);
+    return numbers_.contains({info.device, info.number}) || paths_.contains(key) ||
+           std::ranges::any_of(folders_, [&](const std::string& folder) { return key.starts_with(folder); });
 }
 
 void KeptFiles::AddSources(const KavelAsset& item) {

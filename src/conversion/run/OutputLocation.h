@@ -20,11 +20,13 @@ class KeptFiles {
 public:
     void Add(const TFSSpec& file);
     void AddSources(const KavelAsset& item);  // also those that its movie refers to
+    void AddSilent(const TFSSpec& place);     // if it is a folder, also what it holds
     bool Contains(const TFSSpec& file) const;
 
 private:
     std::set<std::pair<uint64_t, uint64_t>> numbers_;
     std::set<std::string> paths_;
+    std::vector<std::string> folders_;
 };
 
 struct ChosenFolder {
