@@ -157,6 +157,7 @@ bool KavelMainWindow::MayQuit() {
         const double end =
             platform::GetCurrentEventTime() + (StopEncoding() ? kPatienceForKeptFile : kPatience);
         while (isConverting_ && platform::GetCurrentEventTime() < end) RunEventLoopForSeconds(0.02);
+        ShowReports();  // a run that is still stopping won't
     }
     if (GetEncoderDeviceCount() > 0) SetExportComponentPower(0);
     isQuitting_ = true;
