@@ -11,7 +11,7 @@ find_package(OpenGL REQUIRED)
 pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET libavformat libavcodec libswscale libswresample libavutil)
 pkg_check_modules(FFMPEG_FILTERS REQUIRED libavfilter)  # loaded at run time
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
-  icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 gio-2.0 libudev alsa)
+  icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 gio-2.0 libudev alsa sm ice)
 
 # The folder gets installed as it is built. So what lies there finds the library by the way from its own place, and
 # never looks into the folder that it was built in.

@@ -6,7 +6,7 @@ kavel_packages="
   g++ cmake ninja-build ccache mold pkg-config|pkgconf python3
   qt6-base-dev qt6-image-formats-plugins libgl-dev
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
-  libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libsecret-1-dev libudev-dev libasound2-dev
+  libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libsecret-1-dev libudev-dev libasound2-dev libsm-dev
   libcurl4-openssl-dev|libcurl4-gnutls-dev
   qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme xdg-utils qt6-translations-l10n fonts-inter
   glib-networking qt6-svg-plugins|qt6-svg-dev fonts-dejavu-core"

@@ -586,3 +586,44 @@ while True:
     EXPECT_EQ(desktop.Launch("", gnome + "second").WaitForEnd(), 0);
     EXPECT_EQ(compositor.GetOutput(), "ready\n7 first\n7 second\n");
 }
+
+/// Its session manager asks as under X, where the toolkit answers for us.
+TEST(KDE, KeepsItsSessionForAConversion) {
+    RunningKavel desktop(TestDesktop::Options{.wayland = true});
+    desktop.Agree();
+    Process& manager = desktop.Start(kPython + R"( -c 'import socket, struct, sys, time
+server = socket.socket(socket.AF_UNIX)
+server.bind(sys.argv[1]); server.listen()
+print("ready", flush=True)
+program = server.accept()[0]
+def hear():
+    head = program.recv(8, socket.MSG_WAITALL)
+    program.recv(struct.unpack("I", head[4:])[0] * 8, socket.MSG_WAITALL)
+    return head[1], head[2]
+def say(protocol, message, details=b"", more=b""):
+    program.sendall(struct.pack("BB2sI", protocol, message, details, len(more) // 8) + more)
+hear(); say(0, 1)                       # the order of bytes
+hear(); say(0, 6, more=bytes(8))        # the connection
+hear(); say(0, 8, b"\0\1", bytes(8))    # the protocol, as number 1
+hear(); say(1, 2, more=struct.pack("I4s", 1, b"1"))
+while True:
+    say(1, 3, more=b"\2\1\2" + bytes(5))  # the person logs out
+    message = details = 0
+    while message != 8:                 # the program is ready
+        message, details = hear()
+        if message == 5: say(1, 6)      # it may ask the person
+        if message == 7: print("kept" if details else "left", flush=True)
+    time.sleep(0.1)' )" + Quoted(desktop / "manager"));
+    ASSERT_TRUE(manager.WaitForOutput("ready\n"));
+    RunFFmpeg("-f lavfi -i color=size=64x64:rate=25:duration=3000 " + Quoted(desktop / "long.mp4"));
+    Process& kavel =
+        desktop.Launch(Quoted(desktop / "long.mp4"),
+                       "XDG_CURRENT_DESKTOP=KDE SESSION_MANAGER=unix/unix:" + Quoted(desktop / "manager"));
+    ASSERT_TRUE(manager.WaitForOutput("left\n")) << "without a conversion nobody is asked";
+    ASSERT_TRUE(Eventually([&] { return desktop.Call("StartEncoding", "boolean:true") == "0"; }));
+    desktop.Press(desktop.Find("push button", "Keep Converting"));
+    EXPECT_TRUE(manager.WaitForOutput("kept\n"));
+    EXPECT_EQ(desktop.Get("IsEncoding"), "true");
+    desktop.Press(desktop.Find("push button", "Stop and Quit"));
+    EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
+}

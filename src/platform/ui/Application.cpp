@@ -6,6 +6,7 @@
 #include "platform/desktop/Desktop.h"
 #include "platform/desktop/LaunchFeedback.h"
 #include "platform/desktop/SessionBus.h"
+#include "platform/desktop/SessionManager.h"
 #include "platform/graphics/QtGraphics.h"
 #include "platform/ui/Internals.h"
 
@@ -88,11 +89,15 @@ void CreateApplication(int& count, char** arguments) {
     chosen.isNull() ? qunsetenv("QT_SCALE_FACTOR") : qputenv("QT_SCALE_FACTOR", chosen);
 }
 
+bool IsKDE() {
+    return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE");
+}
+
 /// For KDE's file dialog, Qt 6 needs a plugin that is younger than Debian 12. Qt's own shows neither drives
 /// nor pictures of the films.
 bool LacksFileDialog() {
     const QDir plugins(QLibraryInfo::path(QLibraryInfo::PluginsPath) + "/platformthemes");
-    return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE") && plugins.entryList({"KDE*"}).isEmpty();
+    return IsKDE() && plugins.entryList({"KDE*"}).isEmpty();
 }
 
 /// Tells the toolkit something as it starts, unless the person has, but not the programs that we start.
@@ -183,6 +188,11 @@ bool StartApplication(const std::string& name, const std::string& id) {
 }
 
 void AskAtSessionEnd(std::function<bool()> mayEnd) {
+    // The toolkit hears of it with X alone, and KDE's session manager asks under Wayland, too.
+    if (QGuiApplication::platformName().startsWith("wayland") && IsKDE()) {
+        AskForSessionManager(std::move(mayEnd));
+        return;
+    }
     // The windows are closed only later, when no window manager is left and the session can't be kept.
     QObject::connect(qGuiApp, &QGuiApplication::commitDataRequest,
                      [mayEnd = std::move(mayEnd)](QSessionManager& session) {
