@@ -157,6 +157,7 @@ OSStatus KavelApp::Quit() {
 
 /// Only the person's own answer keeps the session, and while a film is being cut nobody is asked.
 bool KavelApp::MayEndSession() {
+    if (isQuitting_) return !IsCocoaModalWindowUp();  // the person is being asked already
     const bool asks = mainWindow_ && (mainWindow_->IsEncoding() || (mainWindow_->IsFreeForRequests() &&
                                                                     mainWindow_->WouldQuittingLoseEdits()));
     return !asks || Quit() != kErrCancelled;
