@@ -8,6 +8,12 @@
 #include <memory>
 #include <vector>
 
+// Newer versions of expat warn of the names that older ones know.
+#if XML_MINOR_VERSION < 9
+#define XML_GetCurrentLineNumber64 XML_GetCurrentLineNumber
+#define XML_GetCurrentColumnNumber64 XML_GetCurrentColumnNumber
+#endif
+
 namespace platform {
 
 namespace {
@@ -37,8 +43,8 @@ public:
     }
 
     std::string Place() const {
-        return ", line " + std::to_string(XML_GetCurrentLineNumber(parser_.get())) + ", column " +
-               std::to_string(XML_GetCurrentColumnNumber(parser_.get()) + 1);
+        return ", line " + std::to_string(XML_GetCurrentLineNumber64(parser_.get())) + ", column " +
+               std::to_string(XML_GetCurrentColumnNumber64(parser_.get()) + 1);
     }
 
     /// The encoding that the document declares and expat doesn't know; empty when there is none.

@@ -12,6 +12,7 @@
 #include "support/PropertyLists.h"
 #include "support/VC1Clips.h"
 
+#include <algorithm>
 #include <random>
 #include <set>
 #include <typeindex>
@@ -348,8 +349,8 @@ TEST(CVDADecoder, AnswersWithBlackUntilParameterSetsCome) {
     ChooseBackEnd(FourCC("H2VA"), false);
     TestDecoder decoder(kCodecH264, 176, 144);
     ASSERT_TRUE(decoder.Feed(clip.units[1]));
-    Bytes black(176 * 144, 16);
-    black.resize(black.size() * 3 / 2, 128);
+    Bytes black(176 * 144 * 3 / 2, 128);
+    std::fill_n(black.begin(), 176 * 144, 16);
     EXPECT_TRUE(SameBytes(decoder.pictures[0].pixels, black));
     decoder.FeedAndDrain(clip.units);
     ExpectSamePictures(std::span(decoder.pictures).subspan(1), clip.pictures, kExact);
