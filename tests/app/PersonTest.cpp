@@ -615,7 +615,8 @@ while True:
         if message == 7: print("kept" if details else "left", flush=True)
     time.sleep(0.1)' )" + Quoted(desktop / "manager"));
     ASSERT_TRUE(manager.WaitForOutput("ready\n"));
-    RunFFmpeg("-f lavfi -i color=size=64x64:rate=25:duration=3000 " + Quoted(desktop / "long.mp4"));
+    RunFFmpeg("-f lavfi -i color=size=64x64:rate=5:duration=6000 -preset ultrafast " +
+              Quoted(desktop / "long.mp4"));
     Process& kavel =
         desktop.Launch(Quoted(desktop / "long.mp4"),
                        "XDG_CURRENT_DESKTOP=KDE SESSION_MANAGER=unix/unix:" + Quoted(desktop / "manager"));
