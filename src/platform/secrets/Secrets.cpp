@@ -123,8 +123,10 @@ std::optional<Service> OpenKeyring(const Cancellable& cancellable = {}) {
         if (!bus) return;
         g_dbus_connection_set_exit_on_close(bus.get(), FALSE);  // conversions go on behind the desktop's end
         const auto connect = [&] {
+            GError* error = nullptr;  // newer versions read it, and crash where none is wanted
             keyring->reset(secret_service_open_sync(GetServiceType(), nullptr, SECRET_SERVICE_OPEN_SESSION,
-                                                    cancellable.get(), nullptr));
+                                                    cancellable.get(), &error));
+            g_clear_error(&error);
             return bool(*keyring);
         };
         if (connect() || !StartKDEWallet(bus.get(), cancellable.get())) return;
