@@ -260,16 +260,12 @@ TEST(VideoHeaders, MPEG4VisualObjectTellsColors) {
     RunFFmpeg("-f lavfi -i testsrc2=size=320x240 -frames:v 10 -c:v mpeg4 -f m4v " + path);
     const BitWriter header =
         BitWriter().Bits(5, 1).Bits(1, 1).Bits(3, 2).Bits(2, 1).Bits(8, 1).Bits(8, 6).Bits(8, 5).Bits(5, 15);
-    std::vector<uint8_t> bytes;
-    const std::vector<uint8_t> file = ReadWholeFile(path);
-    NALUnitWalker units(file);
-    while (const auto unit = units.Next()) {  // in place of ffmpeg's own, which tells nothing
-        if ((*unit)[0] == 0xB5) {
-            AppendUnit(bytes, 0xB5, header);
-        } else {
-            bytes.insert(bytes.end(), unit->data() - 3, unit->data() + unit->size());
-        }
-    }
+    // In place of ffmpeg's own, which tells nothing.
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    constexpr uint8_t kStart[] = {0, 0, 1, 0xB5};
+    const auto own = std::ranges::search(bytes, kStart).end();
+    const auto next = std::search(own, bytes.end(), kStart, kStart + 3);
+    bytes.insert(bytes.erase(own, next), header.GetBytes().begin(), header.GetBytes().end());
     WriteWholeFile(path, bytes);
     EXPECT_EQ(ReadMPEG4(bytes).stream, ProbeProperties(path).stream);
     EXPECT_TRUE(ReadMPEG4(bytes).stream.ends_with("colour 1 6 5"));

@@ -130,6 +130,15 @@ TEST(SampleAdapter, ReadsWhatMkvmergeWrites) {
     }
 }
 
+// Newer versions of ffmpeg write a description for this codec that they can't read themselves.
+TEST(SampleAdapter, ReadsQuickTimeCodecsInMatroska) {
+    ScratchFolder folder;
+    const std::string source = MakeClip(folder / "a.mov", "-c:v svq1 -c:a pcm_s24le", 0.6, "160x120"),
+                      path = folder / "a.mkv";
+    RunFFmpeg("-i " + Quoted(source) + " -c copy " + Quoted(path));
+    CompareWithFFmpeg(path, source);
+}
+
 TEST(SampleAdapter, PutsBackTheBytesThatAllSamplesShare) {
     std::vector<uint8_t> description =
         MakeImageDescription({.codec = FourCC("XVID"), .width = 16, .height = 16});
@@ -224,7 +233,6 @@ INSTANTIATE_TEST_SUITE_P(
         SampleClip{"raw-float.mkv", "-c:v rawvideo -c:a pcm_f32le"},
         SampleClip{"snow-truehd.mkv", "-c:v snow -c:a truehd -strict -2"},
         SampleClip{"cinepak-pcm64.mkv", "-c:v cinepak -c:a pcm_s64le"},
-        SampleClip{"svq1-pcm24.mkv", "-c:v svq1 -c:a pcm_s24le"},
         SampleClip{"mpeg4-pcm64.avi", "-c:v mpeg4 -c:a pcm_s64le"},
         SampleClip{"xvid-mp3.avi", "-c:v mpeg4 -vtag XVID -c:a mp3"},
         SampleClip{"div3-pcm.avi", "-c:v msmpeg4v3 -c:a pcm_s16le"},
