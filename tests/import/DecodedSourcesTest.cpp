@@ -1,4 +1,5 @@
 // The whole road: files of our own readers become movies, and the movie reader decodes them.
+#include "ReaderProof.h"
 #include "import/SourceOpening.h"
 #include "movies/decode/FrameReader.h"
 #include "platform/codecs/Resampler.h"
@@ -28,7 +29,7 @@ TEST_P(DecodedSourcesTest, PicturesComeInTheOrderAndAtTheTimesTheyAreShown) {
         path.ends_with(".avi")
             ? 0
             : std::stod(Probe(path, "-select_streams v -show_frames")[0].at("best_effort_timestamp_time")) -
-                  std::stod(Probe(path, "-show_format")[0].at("start_time"));
+                  ProbeStart(path);
     int count = 0;
     while (const std::optional<ReaderItem> item = reader->Read()) {
         EXPECT_NEAR(double(item->time) / kReaderTimeScale, start + count++ / 25.0, 0.0011);

@@ -34,6 +34,15 @@ inline std::string Adler32(std::span<const uint8_t> bytes) {
     return text.str();
 }
 
+/// Movies begin with the file's first picture or audio. Newer versions of ffprobe don't count the audio that
+/// only starts the decoder.
+inline double ProbeStart(const std::string& path) {
+    double start = std::stod(Probe(path, "-show_format").at(0).at("start_time"));
+    for (const ProbeRow& packet : Probe(path, "-select_streams a -show_entries packet=pts_time"))
+        if (packet.at("pts_time") != "N/A") start = std::min(start, std::stod(packet.at("pts_time")));
+    return start;
+}
+
 struct PacketRules {
     double tolerance = 0.0027;  // seconds: a millisecond of the file and a tick of the movie
     bool keyFlags = true;
@@ -67,11 +76,7 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         return double(edit.start) / track.GetMovie().GetTimeScale() +
                double(mediaTime - edit.mediaStart) / media.GetTimeScale();
     };
-    // Movies begin with the file's first picture or audio. Newer versions of ffprobe don't count the audio
-    // that only starts the decoder.
-    double start = std::stod(Probe(path, "-show_format").at(0).at("start_time"));
-    for (const ProbeRow& packet : Probe(path, "-select_streams a -show_entries packet=pts_time"))
-        if (packet.at("pts_time") != "N/A") start = std::min(start, std::stod(packet.at("pts_time")));
+    const double start = ProbeStart(path);
     for (size_t i = 0; i < packets.size(); ++i) {
         SCOPED_TRACE("packet " + std::to_string(i));
         const auto entry = samples.GetEntry(i);
