@@ -79,6 +79,8 @@ void CreateApplication(int& count, char** arguments) {
                             qEnvironmentVariableIsEmpty("QT_FONT_DPI");
     const double fitting = GetFittingScale(mayEnlarge ? GetGnomeTextScale() : 1);
     if (fitting == 1) return;
+    // The session bus, once open, tells us of calls only after this, also for the next one.
+    QCoreApplication::sendPostedEvents(application, QEvent::MetaCall);
     delete application;
     if (!startup.isEmpty()) qputenv(startupID, startup);  // the first one has taken it
     const QByteArray chosen = qgetenv("QT_SCALE_FACTOR");
