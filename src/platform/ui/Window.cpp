@@ -22,6 +22,7 @@ namespace {
 
 constexpr double kAnimationSeconds = 0.2;
 constexpr double kFocusRingOutset = 4;
+constexpr double kPanelAndTitle = 72;  // an estimate, for where the desktop doesn't tell
 
 bool showsFocus = false;
 
@@ -581,7 +582,6 @@ Rect Window::GetScreenBounds() const {
 }
 
 double Window::GetRoomForContent() const {
-    constexpr double kPanelAndTitle = 72;
     const Rect screen = GetScreenBounds();
     // Wayland tells neither where windows are nor what panels take. Most desktops begin in the middle.
     if (QGuiApplication::platformName().startsWith("wayland"))
@@ -594,7 +594,8 @@ Rect Window::FitToScreen(Rect bounds) const {
     constexpr double kDesktopTitleBar = 30, kSpareWidth = 32;
     Rect screen = GetScreenBounds();
     screen.y += kDesktopTitleBar;
-    screen.height -= kDesktopTitleBar;
+    screen.height -=
+        QGuiApplication::platformName().startsWith("wayland") ? kPanelAndTitle : kDesktopTitleBar;
     if (attributes_ & kWindowResizable) {
         bounds.width = std::min(bounds.width, std::max(screen.width, minimumSize_.width - kSpareWidth));
         bounds.height = std::min(bounds.height, screen.height);
