@@ -511,7 +511,7 @@ TEST_F(Person, StartsOnAPoorDesktop) {
     const std::string width = "xdotool getactivewindow getwindowgeometry --shell | sed -n s/WIDTH=//p";
     EXPECT_TRUE(Eventually([&] { return std::atoi(desktop.Run(width).c_str()) >= 800; }));
     EXPECT_LE(std::stoi(desktop.Run(width)), 1400);
-    desktop.Keys("ctrl+q");
+    EXPECT_EQ(desktop.Call("Quit"), "0");
     EXPECT_EQ(large.WaitForEnd(), 0) << large.GetOutput();
 
     // On a small screen the window is narrower, and nothing smaller than the toolkit can draw it.
