@@ -160,7 +160,9 @@ bool KavelApp::MayEndSession() {
     if (isQuitting_) return !IsCocoaModalWindowUp();  // the person is being asked already
     const bool asks = mainWindow_ && (mainWindow_->IsEncoding() || (mainWindow_->IsFreeForRequests() &&
                                                                     mainWindow_->WouldQuittingLoseEdits()));
-    return !asks || Quit() != kErrCancelled;
+    if (!asks) return true;
+    mainWindow_->Select();  // else the question may be on another workspace
+    return Quit() != kErrCancelled;
 }
 
 /// By a signal, as at a log-out: nobody is there to be asked.
