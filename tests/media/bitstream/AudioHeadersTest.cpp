@@ -126,8 +126,8 @@ TEST(AudioHeaders, AgreeWithFFmpegFrameByFrame) {
         const std::string path = scratch / ("sound." + test.extension);
         const std::string coding = " -map 0:a -ar " + std::to_string(test.sampleRate) + " -ac " +
                                    std::to_string(test.channels) + " -c:a " + test.codec + " ";
-        std::string list = RunCommand("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.51:a=0.1" + coding +
-                                      (isRaw ? "-f data " : "") + path + coding + "-f framecrc -");
+        std::string list = RunCommand("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.51:a=0.1:seed=1" +
+                                      coding + (isRaw ? "-f data " : "") + path + coding + "-f framecrc -");
         if (!isRaw) list = RunCommand("ffmpeg -v error -i " + path + " -c copy -f framecrc -");
         const std::vector<Frame> expected = ReadFrameList(list, test);
         ASSERT_GT(expected.size(), 4u);
