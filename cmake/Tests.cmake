@@ -186,7 +186,7 @@ endif()
 
 kavel_tests(preview bytes=AccessPointIndex.*:TimeLineTest.*)
 
-kavel_tests(app bytes=-Person.*:Gnome.* threads=MainWindow.*)
+kavel_tests(app bytes=-Person.*:Gnome.*:KDE.* threads=MainWindow.*)
 if(TARGET test-app)
   add_dependencies(test-app kavel-encoder)
   target_compile_definitions(test-app PRIVATE KAVEL_SOURCES="${CMAKE_SOURCE_DIR}/src")
