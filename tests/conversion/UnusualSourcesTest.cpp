@@ -266,6 +266,11 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "ff $V $A -c:v libx264 -bf 0 a.ts; ff -i a.ts -c copy -muxrate 4M b.ts; cat a.ts b.ts >in.ts; "
      "ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 good.mov",
      "duration: 6.", "good.mov"},
+    {"FilmInTheRhythmOfTelevision",
+     "ff -f lavfi -i testsrc2=s=208x160:r=24000/1001:d=3 -pix_fmt yuv420p good.mov; "
+     "ff -i good.mov -f yuv4mpegpipe - | mpeg2enc -v 0 -f 3 -b 2000 -F 1 -p -o v.m2v; "
+     "mplex -v 0 -f 3 -o in.mpg v.m2v",
+     " 23.98 fps", "good.mov"},
     {"FirstTimestampZero", "ff $V $A -c:v mpeg1video -bf 2 -muxpreload 0 -muxdelay 0 in.mpg 2>log"},
     {"GapInFLVAudio", "ff $V $A -af \"aselect='not(between(t,0.7,2.2))'\" -c:v libx264 -c:a aac in.flv"},
     {"GapInSmoothStreamingAudio",

@@ -97,6 +97,28 @@ TEST(FrameTimer, KeepsPicturesEven) {
     }
 }
 
+/// It shows every second one of their pictures for a third field. Copies may have even times already, and
+/// still tell of it.
+TEST(FrameTimer, KeepsMoviesFromTelevisionEven) {
+    constexpr double kField = kReaderTimeScale * 1.001 / 60;
+    const struct {
+        std::vector<double> fields;  // of each picture
+        std::vector<int64_t> places;
+    } films[] = {{{2, 2, 3, 2, 3, 2}, {0, 801, 1602, 2603, 3604, 4605}},
+                 {{2.5, 2.5, 2.5, 2.5}, {0, 1001, 2002, 3003}}};
+    for (const auto& [fields, places] : films) {
+        FrameTimer timer(24000);
+        timer.SetRates(30 / 1.001, 30 / 1.001, 0);
+        double time = 0;
+        for (size_t i = 0; i < fields.size(); ++i) {
+            const int64_t place =
+                timer.Place(int64_t(time), int64_t(fields[i] * kField), i > 0 && fields[i] > 2).value_or(-1);
+            EXPECT_NEAR(double(place), double(places[i]), 1) << i;
+            time += fields[i] * kField;
+        }
+    }
+}
+
 TEST(FrameTimer, TakesNoMorePicturesOfFastFilmsThanFitIn) {
     struct Case {
         double sourceRate, highestRate;

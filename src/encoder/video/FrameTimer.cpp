@@ -9,6 +9,7 @@ extern "C" {
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -48,16 +49,24 @@ void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRa
     shortest_ = highestRate > 0 ? int64_t(double(kReaderTimeScale) / highestRate * least) : 0;
 }
 
-std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration) {
+std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration, bool hasThirdField) {
+    // Television shows every second picture of a movie for a third field. All last equally long when the one
+    // behind it begins half a field early. Copies may have even times already, and still tell of it.
+    const bool isLonger = hasThirdField && duration > lastDuration_ * 5 / 4;
+    const int64_t halfField = std::exchange(halfField_, isLonger ? duration / 6 : 0);
+    lastDuration_ = duration;
+    time -= halfField;
+    duration += halfField - halfField_;
     if (frame_ > 0) {
         const int64_t even = anchor_ + steps_ * frame_;
         const int64_t early = even - time;
         // Of many pictures the nearest is taken. Half of one's length is rounded, as its time is.
         const int64_t length = duration > 0 ? duration : sourceFrame_;
         if (thins_ && early > std::min(tolerance_, length * 5 / 8)) return std::nullopt;
-        // Of pictures that follow each other faster, one that is moved back must leave room for the next.
-        const bool hasRoom = thins_ || duration == 0 || early <= duration / 2;
-        if (std::abs(early) <= tolerance_ && hasRoom) {
+        // Pictures that follow each other faster or more slowly keep their own times.
+        const bool goesOn =
+            thins_ || duration == 0 || std::abs(time + duration - even - frame_) <= tolerance_;
+        if (std::abs(early) <= tolerance_ && goesOn) {
             time = even;
         } else {
             anchor_ = time;

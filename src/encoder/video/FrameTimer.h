@@ -18,7 +18,7 @@ public:
     void SetRates(double sourceRate, double outputRate, double highestRate);
     /// The output's time of a picture that the reader shows from this time on for so long (0: unknown); none
     /// when it's left out.
-    std::optional<int64_t> Place(int64_t time, int64_t duration);
+    std::optional<int64_t> Place(int64_t time, int64_t duration, bool hasThirdField = false);
     /// How long the last picture is shown, in the output's time.
     int64_t GetLength(int64_t duration) const;
 
@@ -30,6 +30,8 @@ private:
     int64_t sourceFrame_ = 0;         // how long one of them lasts then
     int64_t tolerance_ = 0;           // how far a picture may lie from its even time
     int64_t anchor_ = 0, steps_ = 0;  // the next even time is anchor + steps * frame
+    int64_t lastDuration_ = 0;        // as the source has it
+    int64_t halfField_ = 0;           // of the last picture's third one
     int64_t lastTime_ = INT64_MIN / 2;
     int64_t lastPlace_ = -1;
 };

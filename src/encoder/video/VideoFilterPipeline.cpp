@@ -72,7 +72,7 @@ void VideoFilterPipeline::Finish() {
 void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture) {
     const int64_t time = picture.pts, duration = picture.duration;
     UpdateShape(picture);
-    const std::optional<int64_t> place = timer_->Place(time, duration);
+    const std::optional<int64_t> place = timer_->Place(time, duration, picture.repeatFields == 1);
     if (!place) return;
 
     FramePtr ready = Scale(picture);
