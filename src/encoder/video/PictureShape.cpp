@@ -38,5 +38,10 @@ PictureShape FitPicture(const KavelParams& params, int sourceWidth, int sourceHe
     if (boxWidth > 0 && boxHeight > 0) scale = std::min({1.0, boxWidth / width, boxHeight / height});
     shape.width = NearestEven(width * scale);
     shape.height = NearestEven(height * scale);
+    if (scale < 1) return shape;
+
+    // Scaled by a single pixel, letters would be blurred. An odd line or column is left out instead.
+    if (shape.cropHeight > 2) shape.height = shape.cropHeight &= ~1;
+    if (shape.cropWidth > 2 && std::lround(width) == shape.cropWidth) shape.width = shape.cropWidth &= ~1;
     return shape;
 }
