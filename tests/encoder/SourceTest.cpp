@@ -410,6 +410,21 @@ TEST(Sources, HasTheShapeThatItsContainerCorrects) {
     }
 }
 
+/// Some encoders tell the shape of MPEG-2 as that of MPEG-1.
+TEST(Sources, HasNoBordersWhereTheShapeIsToldInAnUnusualWay) {
+    ScratchFolder folder;
+    const std::string film = folder / "film.mkv", output = folder / "output.mp4";
+    std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(film, "-c:v mpeg2video", 1, "720x480"));
+    constexpr uint8_t kSequenceHeader[] = {0, 0, 1, 0xB3};
+    for (auto at = bytes.begin(); (at = std::search(at, bytes.end(), std::begin(kSequenceHeader),
+                                                    std::end(kSequenceHeader))) != bytes.end();
+         at += 8)
+        at[7] = uint8_t(12 << 4 | (at[7] & 15));
+    WriteWholeFile(film, bytes);
+    ASSERT_EQ(ExportJob().ExportMovie(film, output), noErr);
+    EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "640");
+}
+
 TEST(Sources, JoinsAreAsLargeAsMostOfTheFilms) {
     ScratchFolder folder;
     const std::string output = folder / "output.mp4";

@@ -1,11 +1,18 @@
 #include "movies/packets/PacketSource.h"
 
 #include "media/bitstream/H264Numbers.h"
+#include "media/bitstream/MPEG2VideoHeaders.h"
 
 namespace {
 
 platform::CodedShape ReadShape(const platform::CodecParameters& codec, const platform::Packet& picture) {
-    if (codec.codec != "h264") return ReadCodedShape(codec, picture);
+    if (codec.codec != "h264") {
+        platform::CodedShape shape = ReadCodedShape(codec, picture);
+        const bool isMPEG = codec.codec == "mpeg1video" || codec.codec == "mpeg2video";
+        const double pixelRatio = isMPEG ? ReadMPEG2PixelAspect(picture.Data()) : 0;
+        if (pixelRatio > 0) shape.pixelAspect = 1 / pixelRatio;  // as the frames are corrected
+        return shape;
+    }
     H264Numbers headers(codec.extradata);
     headers.Add(picture);
     const H264StreamInfo& info = headers.GetInfo();

@@ -62,11 +62,11 @@ void Check(int result) {
 /// FFmpeg's filters, one behind the other, for frames of one size and format.
 class FilterGraph {
 public:
-    FilterGraph(const AVFrame& first, const std::vector<Filter>& filters)
+    FilterGraph(const VideoFrame& first, const std::vector<Filter>& filters)
         : width_(first.width),
           height_(first.height),
-          format_(first.format),
-          pixelAspect_(FromAVRational(first.sample_aspect_ratio)) {
+          format_(GetAVFrame(first)->format),
+          pixelAspect_(first.pixelAspect) {
         if (!graph_) throw std::bad_alloc();
         const std::string aspect =
             pixelAspect_.AsDouble() > 0
@@ -79,9 +79,9 @@ public:
         Check(library_.avfilter_graph_config(graph_.get(), nullptr));
     }
 
-    bool Takes(const AVFrame& frame) const {
-        return frame.width == width_ && frame.height == height_ && frame.format == format_ &&
-               (kLeavesShapes || FromAVRational(frame.sample_aspect_ratio) == pixelAspect_);
+    bool Takes(const VideoFrame& frame) const {
+        return frame.width == width_ && frame.height == height_ && GetAVFrame(frame)->format == format_ &&
+               (kLeavesShapes || frame.pixelAspect == pixelAspect_);
     }
 
     /// An empty frame: nothing follows.
@@ -90,6 +90,7 @@ public:
         if (frame) {
             Check(av_frame_ref(copy.frame, GetAVFrame(frame)));
             copy.frame->pts = frame.pts;
+            copy.frame->sample_aspect_ratio = ToAVRational(frame.pixelAspect);  // may have been corrected
             durations_.push(frame.duration);
         }
         Check(library_.av_buffersrc_add_frame(in_, frame ? copy.frame : nullptr));
@@ -139,7 +140,7 @@ UprightFilter& UprightFilter::operator=(UprightFilter&&) noexcept = default;
 std::vector<VideoFrame> UprightFilter::Add(const VideoFrame& frame) {
     std::vector<VideoFrame> ready;
     const bool deinterlaces = frame.interlaced || deinterlaces_;
-    if (graph_ && (!graph_->Takes(*GetAVFrame(frame)) || deinterlaces != deinterlaces_)) ready = Finish();
+    if (graph_ && (!graph_->Takes(frame) || deinterlaces != deinterlaces_)) ready = Finish();
     deinterlaces_ = deinterlaces;
 
     std::vector<Filter> filters;
@@ -150,7 +151,7 @@ std::vector<VideoFrame> UprightFilter::Add(const VideoFrame& frame) {
     if (rotation_ == 180) filters.insert(filters.end(), {{"hflip"}, {"vflip"}});
     if (filters.empty()) return {frame};
 
-    if (!graph_) graph_ = std::make_unique<FilterGraph>(*GetAVFrame(frame), filters);
+    if (!graph_) graph_ = std::make_unique<FilterGraph>(frame, filters);
     graph_->Run(frame, ready);
     return ready;
 }
@@ -180,7 +181,7 @@ VideoFrame ToneMapper::Convert(const VideoFrame& frame, int width, int height) {
         "colorspace=" + std::to_string(isRGB ? AVCOL_SPC_RGB : CompleteColor(frame.color.matrix)) +
         ":color_primaries=" + std::to_string(CompleteColor(frame.color.primaries)) +
         ":range=" + std::to_string(native.color_range);
-    if (!graph_ || !graph_->Takes(native) || width != width_ || height != height_ || colors != colors_) {
+    if (!graph_ || !graph_->Takes(frame) || width != width_ || height != height_ || colors != colors_) {
         width_ = width;
         height_ = height;
         colors_ = colors;
@@ -189,15 +190,15 @@ VideoFrame ToneMapper::Convert(const VideoFrame& frame, int width, int height) {
         const bool isHLG = native.color_trc == AVCOL_TRC_ARIB_STD_B67;
         // 203 cd/m² is white paper (ITU-R BT.2408).
         graph_ = std::make_unique<FilterGraph>(
-            native, std::vector<Filter>{
-                        {"setparams", colors},
-                        {"zscale", size + ":filter=bicubic"},
-                        {"zscale", isHLG ? "transfer=linear:npl=203:agamma=0" : "transfer=linear:npl=203"},
-                        {"format", "gbrpf32le"},
-                        {"zscale", "primaries=bt709"},
-                        {"tonemap", "mobius:param=0.6:desat=0:peak=5"},
-                        {"zscale", "transfer=bt709:matrix=bt709:range=tv"},
-                        {"format", "yuv420p"}});
+            frame, std::vector<Filter>{
+                       {"setparams", colors},
+                       {"zscale", size + ":filter=bicubic"},
+                       {"zscale", isHLG ? "transfer=linear:npl=203:agamma=0" : "transfer=linear:npl=203"},
+                       {"format", "gbrpf32le"},
+                       {"zscale", "primaries=bt709"},
+                       {"tonemap", "mobius:param=0.6:desat=0:peak=5"},
+                       {"zscale", "transfer=bt709:matrix=bt709:range=tv"},
+                       {"format", "yuv420p"}});
     }
     std::vector<VideoFrame> ready;
     graph_->Run(frame, ready);

@@ -5,6 +5,7 @@
 #include "platform/codecs/FrameParser.h"
 #include "platform/codecs/Resampler.h"
 #include "platform/codecs/Scaler.h"
+#include "platform/codecs/VideoFilter.h"
 #include "support/Frames.h"
 
 #include <atomic>
@@ -132,6 +133,19 @@ TEST(Codecs, ADecoderThatLackedMemoryCanBeClosed) {
         }
         blocksToFailure = -1;
     }
+}
+
+TEST(Codecs, DeinterlacedFramesKeepTheShapeThatWasCorrected) {
+    ScratchFolder folder;
+    UprightFilter filter(false, 0);
+    std::vector<VideoFrame> ready;
+    for (VideoFrame frame :
+         DecodePictures(MakeClip(folder / "a.ts", "-an -c:v mpeg2video -flags +ilme+ildct", 0.2))) {
+        frame.pixelAspect = {16, 11};
+        for (const VideoFrame& each : filter.Add(frame)) ready.push_back(each);
+    }
+    EXPECT_FALSE(ready.empty());
+    for (const VideoFrame& frame : ready) EXPECT_EQ(frame.pixelAspect, (Rational{16, 11}));
 }
 
 TEST(Codecs, FramesTellTheirFacts) {
