@@ -82,7 +82,7 @@ bool ParseMPEG2SequenceHeader(CBitStream& in, MPEG2SequenceInfo& info) {
     if (width < 16 || height < 16 || aspect == 0 || aspect == 15 || rate == 0 || rate > 8) return false;
 
     info.width = width;
-    info.height = height;
+    info.height = height == 1088 ? 1080 : height;  // as decoders cut it
     info.aspect_ratio_information = aspect;
     info.frame_rate_code = rate;
     info.bitRate = int32_t(in.GetBits(18)) * 400;

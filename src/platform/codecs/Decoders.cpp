@@ -116,6 +116,13 @@ uint32_t GetSequenceShape(const AVCodecContext& context, std::span<const uint8_t
     return uint32_t(packet[4]) << 20 | packet[5] << 12 | packet[6] << 4 | packet[7] >> 4;
 }
 
+/// 1080 lines are coded as 1088, and the headers of many broadcasts don't say that the last eight are filler.
+void CutFiller(const AVCodecContext& context, AVFrame& frame) {
+    const bool isBroadcast = context.codec_id == AV_CODEC_ID_MPEG2VIDEO ||
+                             (context.codec_id == AV_CODEC_ID_H264 && context.extradata_size == 0);
+    if (isBroadcast && frame.height == 1088 >> context.lowres) frame.height = 1080 >> context.lowres;
+}
+
 /// How lines of the log begin that tell of a picture with wrong parts. Many decoders say it nowhere else.
 bool TellsOfDamage(AVCodecID codec, std::string_view line) {
     struct Row {
@@ -239,7 +246,10 @@ public:
         if (fields_ != FieldOrder::Unknown && !IsInterlaced(*frame->frame))
             SetFields(*frame->frame, true, fields_ == FieldOrder::Top);
         frame = Download(std::move(frame));
-        if (!frame) result = DecodeResult::Damaged;
+        if (frame)
+            CutFiller(*context_, *frame->frame);
+        else
+            result = DecodeResult::Damaged;
         return frame;
     }
 

@@ -135,6 +135,13 @@ TEST(Codecs, ADecoderThatLackedMemoryCanBeClosed) {
     }
 }
 
+TEST(Codecs, TheFillerBelowHDTVIsNoPicture) {
+    ScratchFolder folder;
+    for (const VideoFrame& frame :
+         DecodePictures(MakeClip(folder / "a.ts", "-an -c:v mpeg2video", 0.2, "64x1088")))
+        EXPECT_EQ(frame.height, 1080);
+}
+
 TEST(Codecs, DeinterlacedFramesKeepTheShapeThatWasCorrected) {
     ScratchFolder folder;
     UprightFilter filter(false, 0);
