@@ -25,8 +25,9 @@ TEST(Languages, TwoAndThreeLettersFindEachOther) {
     EXPECT_EQ(ISO639TwoToThreeLetter(Code("br")), Code("bre"));
     EXPECT_EQ(ISO639TwoToThreeLetter(Code("be")), Code("bel"));
     EXPECT_EQ(ISO639ThreeToTwoLetter(Low("GER")), Code("de"));
+    EXPECT_EQ(ISO639ThreeToTwoLetter(Low("bre")), Code("br"));
     EXPECT_EQ(ISO639ThreeToTwoLetter(Low("chr")), 0u);
-    EXPECT_EQ(ISO639CanonicalThreeLetter(Low("nno")), Code("non"));
+    EXPECT_EQ(ISO639CanonicalThreeLetter(Low("nno")), Code("nno"));
     EXPECT_EQ(ISO639CanonicalTwoLetter(Code("iw")), Code("he"));
     EXPECT_EQ(ISO639TwoToThreeLetter(0), 0u);
     EXPECT_EQ(ISO639ThreeToTwoLetter(Low("e1g")), 0u);
@@ -35,11 +36,14 @@ TEST(Languages, TwoAndThreeLettersFindEachOther) {
 TEST(Languages, MovieFilesNumberThem) {
     EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("eng")), 0);
     EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("nno")), 151);
-    EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("zzz")), 32767);
-    EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("zzz"), true), 21956);
+    EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("und")), 32767);
+    EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("und"), true), 21956);
+    EXPECT_EQ(ISO639ToQuickTimeLanguage(0), 32767);
+    EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("yue")), 25 << 10 | 21 << 5 | 5);
     EXPECT_EQ(ISO639ToQuickTimeLanguage(Low("ger"), true), 4 << 10 | 5 << 5 | 21);
     EXPECT_EQ(QuickTimeLanguageToISO639(9), Code("nob"));
-    EXPECT_EQ(QuickTimeLanguageToISO639(151), Code("non"));
+    EXPECT_EQ(QuickTimeLanguageToISO639(151), Code("nno"));
+    EXPECT_EQ(QuickTimeLanguageToISO639(25 << 10 | 21 << 5 | 5), Code("yue"));
     EXPECT_EQ(QuickTimeLanguageToISO639(4 << 10 | 5 << 5 | 21), Code("deu"));
     EXPECT_EQ(QuickTimeLanguageToISO639(21956), 0u);
     EXPECT_EQ(QuickTimeLanguageToISO639(32767), 0u);
@@ -62,6 +66,8 @@ TEST(Languages, HaveNames) {
     for (const uint32_t english : {Low("ENG"), Low("en "), Code("en"), uint32_t('e' << 8 | 'n')}) {
         EXPECT_EQ(CopyLanguageDisplayName(english), "English");
     }
+    EXPECT_EQ(CopyLanguageDisplayName(Low("bre")), "Breton");
+    EXPECT_EQ(CopyLanguageDisplayName(Low("fil")), "Filipino");
     EXPECT_EQ(CopyLanguageDisplayName(Low("xyz")), "xyz");
     EXPECT_EQ(CopyLanguageDisplayName(0), "");
     setenv("LC_ALL", "de_DE.UTF-8", 1);

@@ -25,7 +25,7 @@ constexpr Language kLanguages[] = {
     {"amh", "", "am", "", 85},    {"ara", "", "ar", "", 12},       {"asm", "", "as", "", 68},
     {"aym", "", "ay", "", 134},   {"aze", "", "az", "", 49},       {"bak", "", "ba", "", 2091},
     {"bel", "", "be", "", 46},    {"ben", "", "bn", "", 67},       {"bih", "", "bh", "", 2344},
-    {"bis", "", "bi", "", 2355},  {"bod", "tib", "bo", "", 63},    {"bre", "", "be", "br", 142},
+    {"bis", "", "bi", "", 2355},  {"bod", "tib", "bo", "", 63},    {"bre", "", "br", "", 142},
     {"bul", "", "bg", "", 44},    {"cat", "", "ca", "", 130},      {"ces", "cze", "cs", "", 38},
     {"chr", "", "", "", 3346},    {"cos", "", "co", "", 3571},     {"cym", "wel", "cy", "", 128},
     {"dan", "", "da", "", 7},     {"deu", "ger", "de", "", 2},     {"div", "", "dv", "", 4406},
@@ -51,7 +51,7 @@ constexpr Language kLanguages[] = {
     {"mlt", "", "mt", "", 16},    {"mni", "", "", "", 13769},      {"mol", "", "mo", "", 53},
     {"mon", "", "mn", "", 57},    {"mri", "mao", "mi", "", 13897}, {"msa", "may", "ms", "", 83},
     {"mya", "bur", "my", "", 77}, {"nau", "", "na", "", 14389},    {"nep", "", "ne", "", 64},
-    {"nld", "dut", "nl", "", 4},  {"nob", "", "nb", "", 9},        {"non", "nno", "nn", "", 151},
+    {"nld", "dut", "nl", "", 4},  {"nob", "", "nb", "", 9},        {"nno", "non", "nn", "", 151},
     {"nor", "", "no", "", 9},     {"nya", "", "ny", "", 92},       {"oci", "", "oc", "", 15465},
     {"ori", "", "or", "", 71},    {"orm", "", "om", "", 87},       {"pan", "", "pa", "", 70},
     {"pap", "", "", "", 16432},   {"pol", "", "pl", "", 25},       {"por", "", "pt", "", 8},
@@ -175,9 +175,10 @@ uint32_t ISO639CanonicalTwoLetter(uint32_t code) {
 }
 
 uint16_t ISO639ToQuickTimeLanguage(uint32_t code, bool packed) {
-    const Language* row = FindThree(code);
-    if (packed) return Pack(row ? row->three : "und");
-    return row ? row->quickTime : kQuickTimeLanguageUnspecified;
+    if (const Language* row = FindThree(code)) return packed ? Pack(row->three) : row->quickTime;
+    const uint32_t letters = ThreeLetters(code);
+    if (letters != kNoLetters && letters != CodeOf("und")) return Pack(LettersOf(letters, 3).c_str());
+    return packed ? Pack("und") : kQuickTimeLanguageUnspecified;
 }
 
 uint32_t QuickTimeLanguageToISO639(uint16_t language) {
@@ -187,7 +188,10 @@ uint32_t QuickTimeLanguageToISO639(uint16_t language) {
         const uint32_t field = language >> shift & 0x1F;
         letters = letters << 8 | (field >= 1 && field <= 26 ? 0x60 + field : 0);
     }
-    if (letters >> 16 && letters >> 8 & 0xFF && letters & 0xFF) return ISO639CanonicalThreeLetter(letters);
+    if (letters >> 16 && letters >> 8 & 0xFF && letters & 0xFF) {
+        if (const Language* row = FindThree(letters)) return CodeOf(row->three);
+        return ThreeLetters(letters) == CodeOf("und") ? 0 : ThreeLetters(letters);
+    }
     const Language* row = Find([&](const Language& row) { return row.quickTime == language; });
     return row ? CodeOf(row->three) : 0;
 }
@@ -214,8 +218,7 @@ TCFString CopyLanguageDisplayName(uint32_t code) {
         two = letters;
     else
         two = ISO639ThreeToTwoLetter(letters);
-    if (two == 0) return TCFString(LettersOf(letters, 3));
-    const std::string language = LettersOf(two, 2);
+    const std::string language = two ? LettersOf(two, 2) : LettersOf(letters, 3);
     const std::u16string name = GetDisplayName(language, platform::GetUserLocale());
     return name.empty() ? TCFString(language) : TCFString(name);
 }
