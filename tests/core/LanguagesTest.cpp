@@ -24,6 +24,7 @@ TEST(Languages, TwoAndThreeLettersFindEachOther) {
     EXPECT_EQ(ISO639TwoToThreeLetter(Code("iw")), Code("heb"));
     EXPECT_EQ(ISO639TwoToThreeLetter(Code("br")), Code("bre"));
     EXPECT_EQ(ISO639TwoToThreeLetter(Code("be")), Code("bel"));
+    EXPECT_EQ(ISO639TwoToThreeLetter(Code("bs")), Code("bos"));
     EXPECT_EQ(ISO639ThreeToTwoLetter(Low("GER")), Code("de"));
     EXPECT_EQ(ISO639ThreeToTwoLetter(Low("bre")), Code("br"));
     EXPECT_EQ(ISO639ThreeToTwoLetter(Low("chr")), 0u);
