@@ -166,17 +166,16 @@ TEST_F(ConversionRunTest, ARowNeverShowsThePictureOfTheOneBefore) {
     EXPECT_EQ(jobs.size(), 3u);
 }
 
-TEST_F(ConversionRunTest, UploadsNothingWithoutAnAccount) {
+TEST_F(ConversionRunTest, UploadsNothingWhereNoServiceIsSetUp) {
     for (const KavelSettings& preset : GetEncoderPresets())
         if (IsVideoSharingPreset(preset)) rows[0]->GetAsset(0)->SetSettings(preset, false);
     ASSERT_TRUE(rows[0]->GetAsset(0)->WantsYouTubeUpload());
     ConversionRun run(rows, client, world);
     Run(run);
     EXPECT_THAT(client.areRowsDone, ElementsAre(false, true, true));
-    EXPECT_EQ(
-        client.messages,
-        (std::vector{
-            (GetText(texts::kNotUploaded, "a") + GetText(texts::kUploadSettingsMissing)).GetUTF8CString()}));
+    EXPECT_EQ(client.messages,
+              (std::vector{
+                  (GetText(texts::kNotUploaded, "a") + GetText(texts::kServiceNotSetUp)).GetUTF8CString()}));
 }
 
 TEST_F(ConversionRunTest, SparesSourcesThatAreAddedMeanwhile) {

@@ -1,6 +1,7 @@
 // Converts movies in a terminal, with the same parts that the window uses.
 #include "Lib/AV/audio/decode/ACMP2Decoder.h"
 #include "Lib/AV/codecs/audio/ACA52Decoder.h"
+#include "Lib/YouTube/YouTubeService.h"
 #include "conversion/items/SourceAdder.h"
 #include "conversion/items/SourceDescriptions.h"
 #include "conversion/run/ConversionRun.h"
@@ -258,7 +259,9 @@ void PrintHelp() {
 
 void ListPresets() {
     const int32_t usual = GetDefaultPreset().code;
+    const bool hasVideoService = !GetAppPreferenceText(kYouTubeUploadHostKey).empty();
     for (const KavelSettings& preset : GetEncoderPresets()) {
+        if (IsVideoSharingPreset(preset) && !hasVideoService) continue;
         std::printf("%-4s  ", CodeText(preset.code).c_str());
         Print(stdout, preset.code == usual ? preset.name + " " + GetText(texts::kDefaultMark) : preset.name);
     }

@@ -1,6 +1,8 @@
 #include "conversion/run/FollowUps.h"
 
+#include "Lib/YouTube/YouTubeService.h"
 #include "contract/FTPAccount.h"
+#include "core/AppPreferences.h"
 #include "core/Texts.h"
 
 namespace {
@@ -53,7 +55,9 @@ bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     if (!AreWantedFor(item)) return false;
     if (byFTP_) return UploadToFTP(output);
     if (item.HasYouTubeParameters()) return item.StartYouTubeUpload(output, last, progress_);
-    progress_ = {.result = kErrBadParameter, .errorMessage = GetText(texts::kUploadSettingsMissing)};
+    const bool isSetUp = !GetAppPreferenceText(kYouTubeUploadHostKey).empty();
+    progress_ = {.result = kErrBadParameter,
+                 .errorMessage = GetText(isSetUp ? texts::kUploadSettingsMissing : texts::kServiceNotSetUp)};
     return false;
 }
 
