@@ -34,8 +34,8 @@ void SlideOut(const CHIView& bar) {
         StartViewZoomTransition({.view = bar, .start = bar.GetFrame(), .end = GetBottomEdge(bar)});
 }
 
-/// While it lives the main window is the preview's: no list, no footer, no close box, and the item's name
-/// above.
+/// While it lives the main window is the preview's: no list, no footer, and the item's name above. Whoever
+/// closes the window closes the preview.
 class PreviewSession {
 public:
     PreviewSession(KavelAssetGroup& group, WindowRef window, const CHIView& dashboard, int row,
@@ -49,8 +49,7 @@ public:
           row_(row),
           image_(group.GetPreviewImage(true)),
           hasClipList_(group.GetCount() > 1) {
-        window_->ChangeAttributes(0, platform::kWindowCloseBox);
-        commands_.Install(*window_, {kEventRawKeyDown, kEventCommandProcess});
+        commands_.Install(*window_, {kEventRawKeyDown, kEventCommandProcess, kEventWindowClose});
         title_.SetText(group.GetDisplayName());
         if (!wasTitleVisible_)
             HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeIn, kTitleFadeSeconds);
@@ -61,7 +60,6 @@ public:
         tableView_.Show();
         list_.Show();
         footer_.Show();
-        window_->ChangeAttributes(platform::kWindowCloseBox, 0);
         if (wasTitleVisible_)
             title_.SetText(oldTitle_);
         else
@@ -109,6 +107,12 @@ public:
 private:
     /// Gets what is pressed while the preview is still opening: a slow disk takes its time for that.
     OSStatus HandleCommand(TCarbonEvent& event) {
+        if (event.GetType() == kEventWindowClose) {
+            TCarbonEvent key(kEventRawKeyDown);  // which closes whatever is shown by now
+            key.Set(kParamCharacter, kKeyEscape);
+            window_->Send(key);
+            return noErr;
+        }
         if (event.Get(kParamCommand).commandID == kCommandQuit)
             PostQuitCommand();
         else if (event.Get(kParamCharacter) != kKeyEscape)

@@ -165,6 +165,9 @@ private:
         if (!window) return false;
         if (event->type() != QEvent::Close) return RouteInput(*window, *windowHandle(), *event);
         event->ignore();
+        // The second click of a double one isn't for what lay below what the first one has closed.
+        const double now = GetCurrentEventTime(), pause = now - std::exchange(lastClose_, now);
+        if (pause * 1000 < QGuiApplication::styleHints()->mouseDoubleClickInterval()) return true;
         if (window->GetAttributes() & kWindowCloseBox)
             CallOnMainLoop([window] { window->Send(Event(kEventWindowClose)); });
         return true;
@@ -198,6 +201,8 @@ private:
         ShowHelpText(*this, event, FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))),
                      owner->GetAppearance());
     }
+
+    double lastClose_ = 0;  // when the person last asked for that
 };
 
 QWidget* GetWidget(const Window& window) {
