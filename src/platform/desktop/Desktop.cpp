@@ -97,6 +97,30 @@ double GetGnomeTextScale() {
     return std::max(scale, 1.0);
 }
 
+double GetXfceScale() {
+    // Who has told the toolkit the scale of each screen has the right one already.
+    if (!qgetenv("XDG_CURRENT_DESKTOP").contains("XFCE") ||
+        !qEnvironmentVariableIsEmpty("QT_SCREEN_SCALE_FACTORS"))
+        return 1;
+    constexpr int kPatience = 1000;  // milliseconds
+    const char* const name = "org.xfce.Xfconf";
+    GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    if (!bus) return 1;
+    g_dbus_connection_set_exit_on_close(bus, FALSE);
+    GVariant* const answer = g_dbus_connection_call_sync(
+        bus, name, "/org/xfce/Xfconf", name, "GetProperty",
+        g_variant_new("(ss)", "xsettings", "/Gdk/WindowScalingFactor"), G_VARIANT_TYPE("(v)"),
+        G_DBUS_CALL_FLAGS_NO_AUTO_START, kPatience, nullptr, nullptr);
+    g_object_unref(bus);
+    if (!answer) return 1;
+    GVariant* value = nullptr;
+    g_variant_get(answer, "(v)", &value);
+    const gint32 factor = g_variant_is_of_type(value, G_VARIANT_TYPE_INT32) ? g_variant_get_int32(value) : 1;
+    g_variant_unref(value);
+    g_variant_unref(answer);
+    return std::max(factor, 1);
+}
+
 void SetApplicationIcon(const Image& icon) {
     applicationIcon = icon;
     ShowIcon();

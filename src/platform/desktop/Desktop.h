@@ -15,6 +15,9 @@ bool IsGnomeWithSharpX();
 /// How much larger than usual GNOME's texts are; else 1.
 double GetGnomeTextScale();
 
+/// How much larger Xfce's own programs are drawn, which the toolkit doesn't know; 1 on other desktops.
+double GetXfceScale();
+
 /// The icon of all our windows.
 void SetApplicationIcon(const Image& icon);
 /// Shown instead of it; no picture brings it back.

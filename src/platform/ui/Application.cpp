@@ -68,16 +68,28 @@ double GetFittingScale(double wanted) {
     return scale > 0 ? std::min(scale, wanted) : wanted;
 }
 
+bool IsKDE() {
+    return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE");
+}
+
+/// How much larger the person wants everything than the toolkit draws it by itself. GNOME's text size it
+/// knows with X alone, KDE's changes only its letters, which aren't ours, and Xfce's window scale it never
+/// hears of.
+double GetWantedScale() {
+    constexpr double kUsualSize = 10;  // of KDE's letters, in points
+    if (IsKDE()) return std::max(QGuiApplication::font().pointSizeF() / kUsualSize, 1.0);
+    return QGuiApplication::platformName().startsWith("wayland") ? GetGnomeTextScale() : GetXfceScale();
+}
+
 /// Where letters are large and the screen small, the buttons at the windows' edges would lie outside it. The
-/// toolkit takes another scale only as it starts. GNOME's text size it knows with X alone.
+/// toolkit takes another scale only as it starts.
 void CreateApplication(int& count, char** arguments) {
     const char* const startupID = "DESKTOP_STARTUP_ID";
     const QByteArray startup = qgetenv(startupID);
     auto* const application = new QApplication(count, arguments);
-    const bool mayEnlarge = QGuiApplication::platformName().startsWith("wayland") &&
-                            qEnvironmentVariableIsEmpty("QT_SCALE_FACTOR") &&
-                            qEnvironmentVariableIsEmpty("QT_FONT_DPI");
-    const double fitting = GetFittingScale(mayEnlarge ? GetGnomeTextScale() : 1);
+    const bool mayEnlarge =
+        qEnvironmentVariableIsEmpty("QT_SCALE_FACTOR") && qEnvironmentVariableIsEmpty("QT_FONT_DPI");
+    const double fitting = GetFittingScale(mayEnlarge ? GetWantedScale() : 1);
     if (fitting == 1) return;
     // The session bus, once open, tells us of calls only after this, also for the next one.
     QCoreApplication::sendPostedEvents(application, QEvent::MetaCall);
@@ -89,10 +101,6 @@ void CreateApplication(int& count, char** arguments) {
     new QApplication(count, arguments);
     // For the programs that we start.
     chosen.isNull() ? qunsetenv("QT_SCALE_FACTOR") : qputenv("QT_SCALE_FACTOR", chosen);
-}
-
-bool IsKDE() {
-    return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE");
 }
 
 /// For KDE's file dialog, Qt 6 needs a plugin that is younger than Debian 12. Qt's own shows neither drives
