@@ -599,9 +599,8 @@ bool IsAudio(const ProbeRow& stream) {
 void Listen(const std::string& file, Contents& contents) {
     std::istringstream lines(RunCommand(
         "ffmpeg -nostdin -i " + Quoted(file) +
-        " -vn -af aresample=async=1:min_hard_comp=0.05,apad=whole_dur=36,silencedetect=n=-45dB:d=0.01 -f "
-        "null -"
-        " -vn -ac 1 -af volumedetect -f null - 2>&1 |"
+        " -vn -af volumedetect,aresample=async=1:min_hard_comp=0.05,apad=whole_dur=36,"
+        "silencedetect=n=-45dB:d=0.01 -f null - 2>&1 |"
         " sed -n 's/.*\\(silence_start\\|silence_end\\|mean_volume\\): \\([-0-9.e]*\\).*/\\1 \\2/p'"));
     std::vector<double>& silences = contents.silences;
     std::string name;

@@ -291,8 +291,11 @@ TEST(DecodedSources, PicturesSoundAndSubtitlesStayInStepBehindAPauseOfWeeks) {
     for (const std::string name : {"film.mkv", "other.nut", "other.asf"}) {
         SCOPED_TRACE(name);
         const bool hasTitles = name == "film.mkv";
+        // FFmpeg 6.1 loses pictures when it writes reordered ones behind a pause into this format.
+        const std::string order = name == "other.nut" ? " -bf 0" : "";
         MakeClip(scratch / name,
-                 "-vf \"" + late + " -af \"a" + late + " -fps_mode passthrough -c:v libx264 -c:a mp2", 4);
+                 "-vf \"" + late + " -af \"a" + late + " -fps_mode passthrough -c:v libx264 -c:a mp2" + order,
+                 4);
         std::unique_ptr<Movie> movie;
         ASSERT_EQ(OpenMovieFromSource(TFSSpec(scratch / name), movie), noErr);
         const auto reader = FrameReader::Open(*movie, {.subtitle = hasTitles ? 3 : -1});

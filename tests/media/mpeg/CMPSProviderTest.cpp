@@ -362,7 +362,7 @@ TEST(CMPSProvider, NoPictureIsDecodedAfterItIsShown) {
     const ScratchFolder folder;
     const std::string path = folder / "a.vob";
     RunFFmpeg("-i " + MakeClip(folder / "b.vob", "-c:v mpeg2video -g 15 -an -f vob", 4, "352x288") +
-              " -c copy -bsf:v setts=pts=PTS+1 -f vob " + path);  // so that it tells both times
+              " -c copy -copytb 1 -bsf:v setts=pts=PTS+1 -f vob " + path);  // so that it tells both times
     ForgetTimesBetweenKeyFrames(path);
     const std::vector<Unit> right = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
     // Disc writers may count on with the old rate where another one begins.
@@ -460,8 +460,9 @@ TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
         {"audio.vob", "-af \"aselect='lt(mod(t,20),1)'\" -c:v mpeg2video -c:a mp2", false}};
     for (const auto& [name, coding, picturesPause] : kCodings) {
         SCOPED_TRACE(name);
-        RunFFmpeg("-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 " + coding + " " +
-                  Quoted(folder / name));
+        // Some versions of ffmpeg else write the sound of ten seconds ahead.
+        RunFFmpeg("-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 " + coding +
+                  " -max_interleave_delta 0 " + Quoted(folder / name));
         const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / name)).info;
         EXPECT_NEAR(Seconds(info.duration), 41, 0.2);
         std::vector<int64_t> expected;
