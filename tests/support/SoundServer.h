@@ -156,11 +156,13 @@ private:
 
     Process Spawn(const std::string& command) const {
         const std::string home = Quoted(folder_.GetPath());
+        // It ends itself when the desktop's own server is on the session's bus.
+        const std::string noBus = " DBUS_SESSION_BUS_ADDRESS=disabled:";
         // Where ./test has unpacked the server if it isn't installed.
         const std::string unpacked =
             Quoted(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../../build/pulseaudio");
         FILE* pipe = popen(("echo $$; HOME=" + home + " XDG_RUNTIME_DIR=" + home +
-                            " XDG_CONFIG_HOME=" + home + " PATH=\"$PATH\":" + unpacked +
+                            " XDG_CONFIG_HOME=" + home + noBus + " PATH=\"$PATH\":" + unpacked +
                             " LD_LIBRARY_PATH=" + unpacked + " exec " + command + " 2>/dev/null")
                                .c_str(),
                            "r");
