@@ -10,11 +10,6 @@
 
 namespace {
 
-constexpr OSType kBuiltInPresets[] = {FourCC("IpdB"), FourCC("IpdS"), FourCC("PspH"), FourCC("iPad"),
-                                      FourCC("iPaE"), FourCC("ApTV"), FourCC("ApTH"), FourCC("ApTJ"),
-                                      FourCC("iPhn"), FourCC("YouT"), FourCC("YoHD"), FourCC("H720"),
-                                      FourCC("H180")};
-
 bool IsOneOf(int32_t code, std::initializer_list<OSType> codes) {
     return std::find(codes.begin(), codes.end(), OSType(code)) != codes.end();
 }
@@ -40,9 +35,7 @@ KavelSettings SelectDefaultPreset(bool allowVideoSharing) {
         const bool matches =
             IsCustomPresetNumber(preset.code)
                 ? preferred == kCustomPreset && (preferredCustom == 0 || preferredCustom == preset.code)
-                : preset.code == preferred &&
-                      std::find(std::begin(kBuiltInPresets), std::end(kBuiltInPresets),
-                                OSType(preset.code)) != std::end(kBuiltInPresets);
+                : preset.code == preferred;
         if (matches && (allowVideoSharing || !IsVideoSharingPreset(preset))) return preset;
     }
     return GetDefaultPreset();
