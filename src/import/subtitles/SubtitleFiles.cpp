@@ -32,7 +32,6 @@ bool IsUnreadable(const TFSSpec& file) try {
 
 Kind KindOf(const TFSSpec& file) {
     const TCFString name = file.GetName();
-    if (name.GetLength() < 5) return Kind::kNone;
     if (name.EndsWithNoCase(".ssa") || name.EndsWithNoCase(".ass")) return Kind::kSSA;
     if (name.EndsWithNoCase(".srt")) return Kind::kSRT;
     if (name.EndsWithNoCase(".smi")) return Kind::kSAMI;

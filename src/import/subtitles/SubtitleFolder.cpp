@@ -1,6 +1,5 @@
 #include "import/subtitles/SubtitleFolder.h"
 
-#include "core/ASCII.h"
 #include "media/sources/SourceNames.h"
 #include "platform/base/Files.h"
 
@@ -18,13 +17,6 @@ namespace {
 std::string WithoutEnding(const std::string& name) {
     const size_t dot = name.rfind('.');
     return name.substr(0, dot == 0 ? std::string::npos : dot);
-}
-
-bool HasSubtitleEnding(std::string_view name) {
-    constexpr std::string_view kEndings[] = {".ssa", ".ass", ".srt", ".smi", ".idx", ".scc", ".sub"};
-    return name.size() > 4 && std::ranges::any_of(kEndings, [&](std::string_view ending) {
-               return IsSameNoCase(name.substr(name.size() - 4), ending);
-           });
 }
 
 /// Letters may differ in their case, and accents in how they are composed.
@@ -58,7 +50,7 @@ SubtitleFolder::SubtitleFolder(const std::string& path) {
     std::vector<std::string> names;
     if (platform::ListFolder(path, names) != 0) return;
     for (const std::string& name : names)
-        if (HasSubtitleEnding(name)) files_.push_back({Fold(name), name, 0});
+        if (IsSubtitleFileName(name)) files_.push_back({Fold(name), name, 0});
     if (files_.empty()) return;
     std::ranges::stable_sort(files_, std::less());
 

@@ -12,13 +12,17 @@ const Endings kMovieEndings = {".mp4", ".m4v",  ".mov", ".qt",   ".avi",  ".mkv"
                                ".flv", ".f4v",  ".mpg", ".mpeg", ".m2v",  ".vob", ".evo",
                                ".ts",  ".m2ts", ".mts", ".m2t",  ".mod",  ".tod", ".wmv",
                                ".asf", ".3gp",  ".3g2", ".ogv",  ".divx", ".dv",  ".mxf"};
+const Endings kSubtitleEndings = {".ssa", ".ass", ".srt", ".smi", ".idx", ".scc", ".sub"};
 
-bool EndsWithOneOf(const TFSSpec& location, const Endings& endings) {
-    std::string name = location.GetNameBytes();
+bool EndsWithOneOf(std::string name, const Endings& endings) {
     std::transform(name.begin(), name.end(), name.begin(),
                    [](char c) { return char(std::tolower(uint8_t(c))); });
     return std::any_of(endings.begin(), endings.end(),
                        [&](std::string_view ending) { return name.ends_with(ending); });
+}
+
+bool EndsWithOneOf(const TFSSpec& location, const Endings& endings) {
+    return EndsWithOneOf(location.GetNameBytes(), endings);
 }
 
 }  // namespace
@@ -35,13 +39,18 @@ bool IsStillImageFileName(const TFSSpec& location) {
 }
 
 bool IsNonMediaFileName(const TFSSpec& location) {
-    return EndsWithOneOf(
-        location,
-        {".txt",  ".pdf",    ".ifo",    ".bup", ".m3u8",   ".rtf",  ".doc", ".docx",  ".odt", ".xls", ".xlsx",
-         ".htm",  ".html",   ".xml",    ".css", ".js",     ".json", ".csv", ".plist", ".log", ".nfo", ".md5",
-         ".sfv",  ".ini",    ".db",     ".url", ".webloc", ".m3u",  ".pls", ".cue",   ".vti", ".xpl", ".bdm",
-         ".bdmv", ".mpl",    ".mpls",   ".cpi", ".clpi",   ".srt",  ".ssa", ".ass",   ".sub", ".idx", ".smi",
-         ".scc",  ".gorimi", ".gorimp", ".zip", ".rar",    ".gz",   ".thm", ".exe"});
+    return EndsWithOneOf(location, kSubtitleEndings) ||
+           EndsWithOneOf(
+               location,
+               {".txt",   ".pdf",  ".ifo",    ".bup",    ".m3u8", ".rtf", ".doc",  ".docx", ".odt",
+                ".xls",   ".xlsx", ".htm",    ".html",   ".xml",  ".css", ".js",   ".json", ".csv",
+                ".plist", ".log",  ".nfo",    ".md5",    ".sfv",  ".ini", ".db",   ".url",  ".webloc",
+                ".m3u",   ".pls",  ".cue",    ".vti",    ".xpl",  ".bdm", ".bdmv", ".mpl",  ".mpls",
+                ".cpi",   ".clpi", ".gorimi", ".gorimp", ".zip",  ".rar", ".gz",   ".thm",  ".exe"});
+}
+
+bool IsSubtitleFileName(const std::string& name) {
+    return name.size() > 4 && EndsWithOneOf(name, kSubtitleEndings);
 }
 
 bool IsMovieFileName(const TFSSpec& location) {

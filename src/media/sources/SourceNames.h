@@ -11,4 +11,6 @@ bool IsNonMediaFileName(const TFSSpec& location);
 bool IsStillImageFileName(const TFSSpec& location);
 bool IsAudioOnlyFileName(const TFSSpec& location);
 bool IsMovieFileName(const TFSSpec& location);
+/// Of one that may lie beside a movie: "film.srt".
+bool IsSubtitleFileName(const std::string& name);
 std::vector<std::string> GetMovieFileEndings();  // "mp4"
