@@ -7,7 +7,7 @@
 
 constexpr int32_t kMediaSharingDestination = 1;
 
-/// A preference, for nobody has given it to us.
+/// A preference, empty by default: the service's address isn't known here.
 inline TCFString GetMediaSharingFTPAddress() {
     return GetAppPreferenceText("MediaSharingFTPAddress");
 }

@@ -16,8 +16,8 @@
 
 namespace {
 
-/// What a film needs that was too large has been given up again, and smaller ones may fit. With less than
-/// this none does.
+/// Bytes. A film that didn't fit leaves its room free again, and shorter ones may still fit. A volume with
+/// less than this is full.
 constexpr int64_t kLeastRoom = 100'000;
 constexpr double kTickInterval = 0.02, kPreviewInterval = 0.6, kStatisticsInterval = 1.0;
 constexpr auto kUsualLook = std::chrono::milliseconds(50);  // most disks answer sooner
@@ -134,7 +134,7 @@ constexpr uint32_t kDeviceIsGone = 0xE00002C0, kDeviceHasNoFrames = 0xE00002E0,
 constexpr OSStatus kVolumeNotFound = -35, kFolderNotFound = -120, kVolumeGone = -124, kOpenedForReading = -61,
                    kFolderFull = -33, kServerDiskFull = -5008;
 
-/// Tells all that the main thread will want to know, which doesn't wait for a slow disk.
+/// On a worker. The main thread takes these answers later, and so waits for no slow disk.
 void Look(const TFSSpec& file) {
     platform::AwaitServer(file.GetPOSIXPath());
     file.IsWritable();

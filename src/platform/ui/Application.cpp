@@ -110,7 +110,8 @@ bool LacksFileDialog() {
     return IsKDE() && plugins.entryList({"KDE*"}).isEmpty();
 }
 
-/// Tells the toolkit something as it starts, unless the person has, but not the programs that we start.
+/// An environment variable for the toolkit's start, unless the person has set it. Programs that we start
+/// don't get it.
 class ToolkitSetting {
 public:
     ToolkitSetting(const char* name, const char* value)
