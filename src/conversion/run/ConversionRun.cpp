@@ -453,7 +453,7 @@ bool ConversionRun::CheckSources() {
     constexpr double kOneFrame = 0.1;  // what raw streams are said to last; nobody knows their length
     for (const auto& [row, item] : jobItems_) {
         if (const OSStatus status = item->GetSourceSpec().GetStatus()) {
-            ReportFailure(*item, status, DescribeFailure(*item, status));
+            ReportFailure(*item, status, DescribeFailure(*item, status, jobOutput_));
             return false;
         }
         // Before that the length is a guess, and the job finds out.
@@ -471,7 +471,7 @@ void ConversionRun::StartJob(const ChosenOutput& chosen) {
     const KavelAsset& first = *jobItems_[0].item;
     if (!chosen.location.IsValid()) ThrowLException(kErrWrite);
     if (fullVolumes_.contains(chosen.location.GetVolumeRefNum()))
-        return ReportFailure(first, kErrDiskFull, DescribeFailure(first, kErrDiskFull));
+        return ReportFailure(first, kErrDiskFull, DescribeFailure(first, kErrDiskFull, jobOutput_));
     jobOutput_ = chosen.location;
     if (chosen.missedFolder.IsValid()) missedFolder_ = chosen.missedFolder;
     job_ = std::make_shared<Job>();
@@ -651,7 +651,8 @@ void ConversionRun::JobHasEnded() {
     if (!isKept && (!cancelRequested_ || (keepPartialOutput_ && status != kErrCancelled)))
         ReportFailure(status);
     if (status == noErr) {
-        ReportLosses(wantedName);
+        for (const ConversionReport& loss : ListLosses(report_, GetAssets(jobItems_), jobOutput_, wantedName))
+            client_.Report(loss);
         StartFollowUp();
     } else if (cancelRequested_) {
         EndRun();
@@ -683,7 +684,7 @@ const KavelAsset& ConversionRun::FindFailedItem(OSStatus status) const {
 
 void ConversionRun::ReportFailure(OSStatus status) {
     const KavelAsset& item = FindFailedItem(status);
-    ReportFailure(item, status, DescribeFailure(item, status));
+    ReportFailure(item, status, DescribeFailure(item, status, jobOutput_));
 }
 
 /// A film whose disk has gone, or that a server has failed, is tried again when all others have had their
@@ -700,15 +701,15 @@ void ConversionRun::ReportFailure(const KavelAsset& item, OSStatus status, const
     client_.Report({ConversionReport::kNotConverted, item.GetSourceSpec(), text});
 }
 
-ConversionErrorText ConversionRun::DescribeFailure(const KavelAsset& item, OSStatus status) const {
+ConversionErrorText DescribeFailure(const KavelAsset& item, OSStatus status, const TFSSpec& output) {
     const TCFString name = item.GetDisplayName();
     if (status == kErrNoUsableStream && item.GetCutRanges().GetCount() > 0)
         return {GetText(texts::kCutsLeaveNoPictures, name), {}};
     ConversionErrorText text = DescribeConversionError(status, name);
     if (status == kErrWrite) {
-        const std::string folder =
-            jobOutput_.IsValid() ? std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path().native()
-                                 : platform::GetUserFolder(platform::UserFolder::kVideos);
+        const std::string folder = output.IsValid()
+                                       ? std::filesystem::path(output.GetPOSIXPath()).parent_path().native()
+                                       : platform::GetUserFolder(platform::UserFolder::kVideos);
         const bool isThere = TFSSpec(folder).MayBeFolder();
         text.explanation =
             GetText(isThere ? texts::kCannotWrite : texts::kNoSuchFolder, TCFString::FromDamagedUTF8(folder));
@@ -716,39 +717,42 @@ ConversionErrorText ConversionRun::DescribeFailure(const KavelAsset& item, OSSta
     return text;
 }
 
-void ConversionRun::ReportLosses(const TCFString& wantedName) {
-    const auto report = [this](const ConversionErrorText& text) {
-        client_.Report({ConversionReport::kLoss, jobOutput_, text});
+std::vector<ConversionReport> ListLosses(const KavelExportReport& result,
+                                         const std::vector<const KavelAsset*>& items, const TFSSpec& output,
+                                         const TCFString& wantedName) {
+    std::vector<ConversionReport> losses;
+    const auto report = [&](const ConversionErrorText& text) {
+        losses.push_back({ConversionReport::kLoss, output, text});
     };
-    if (report_.couldNotReplace)
-        report({GetText(texts::kNotReplaced, wantedName, jobOutput_.GetName()), {}, kIsHint});
-    for (const TFSSpec& file : report_.changedFiles)
+    if (result.couldNotReplace)
+        report({GetText(texts::kNotReplaced, wantedName, output.GetName()), {}, kIsHint});
+    for (const TFSSpec& file : result.changedFiles)
         report({GetText(texts::kChangedMeanwhile, file.GetName()), GetText(texts::kChangedMeanwhileAdvice)});
-    for (const TFSSpec& file : report_.unreadableFiles)
+    for (const TFSSpec& file : result.unreadableFiles)
         report({GetText(texts::kFileNotWhollyReadable, file.GetName()),
                 GetText(texts::kUnreadablePlacesAdvice)});
-    for (const JobItem& each : jobItems_)
-        if (const TCFString& file = each.item->GetMovieInfo().missingAudioFile; !file.IsEmpty())
+    for (const KavelAsset* each : items)
+        if (const TCFString& file = each->GetMovieInfo().missingAudioFile; !file.IsEmpty())
             report({GetText(texts::kCannotOpenOne, file), GetText(texts::kConvertedWithoutAudio)});
-    for (const JobItem& each : jobItems_)
-        if (each.item->GetMovieInfo().hasOtherVideo)
-            report({GetText(texts::kHasOtherVideo, each.item->GetSourceSpec().GetName()),
+    for (const KavelAsset* each : items)
+        if (each->GetMovieInfo().hasOtherVideo)
+            report({GetText(texts::kHasOtherVideo, each->GetSourceSpec().GetName()),
                     GetText(texts::kHasOtherVideoAdvice)});
-    for (const JobItem& each : jobItems_)
-        if (each.item->GetMovieInfo().hasPartsInOtherFiles)
-            report({GetText(texts::kHasPartsInOtherFiles, each.item->GetSourceSpec().GetName()),
+    for (const KavelAsset* each : items)
+        if (each->GetMovieInfo().hasPartsInOtherFiles)
+            report({GetText(texts::kHasPartsInOtherFiles, each->GetSourceSpec().GetName()),
                     GetText(texts::kHasPartsInOtherFilesAdvice)});
-    for (const JobItem& each : jobItems_)
-        if (const BasicMovieInfo& info = each.item->GetMovieInfo(); info.microphones > 0)
-            report({GetText(texts::kHasOtherMicrophones, each.item->GetSourceSpec().GetName(),
+    for (const KavelAsset* each : items)
+        if (const BasicMovieInfo& info = each->GetMovieInfo(); info.microphones > 0)
+            report({GetText(texts::kHasOtherMicrophones, each->GetSourceSpec().GetName(),
                             std::to_string(info.microphones), std::to_string(info.selectedAudio + 1)),
                     GetText(texts::kHasOtherMicrophonesAdvice)});
     size_t first = 0;
-    for (const KavelSourceReport& source : report_.sources) {
-        const KavelAsset& item = *jobItems_[first].item;
+    for (const KavelSourceReport& source : result.sources) {
+        const KavelAsset& item = *items[first];
         TCFString name = item.GetSourceSpec().GetName();
         first += source.pieces;
-        if (source.pieces > 1) name += " … " + jobItems_[first - 1].item->GetSourceSpec().GetName();
+        if (source.pieces > 1) name += " … " + items[first - 1]->GetSourceSpec().GetName();
         const int32_t subtitle = item.GetSelectedSubtitle();
         const TCFString subtitleFile =
             subtitle < 0 ? TCFString() : item.GetMovieInfo().subtitles[size_t(subtitle)].damagedFile;
@@ -762,6 +766,7 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
         if (source.hidesAudio && codec != 0 && source.audio.lostSeconds <= 0)
             report({GetText(texts::kNoAudioHeard, name), GetText(texts::kNoAudioHeardAdvice), kIsHint});
     }
+    return losses;
 }
 
 void ConversionRun::StartFollowUp() {

@@ -175,8 +175,6 @@ private:
     const KavelAsset& FindFailedItem(OSStatus status) const;
     void ReportFailure(OSStatus status);
     void ReportFailure(const KavelAsset& item, OSStatus status, const ConversionErrorText& text);
-    ConversionErrorText DescribeFailure(const KavelAsset& item, OSStatus status) const;
-    void ReportLosses(const TCFString& wantedName);
     void StartFollowUp();
     void WatchFollowUp();
     void StopUpload();
@@ -238,3 +236,9 @@ private:
 };
 
 ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film);
+/// `output` is where the result would be; invalid as long as nobody has chosen a place.
+ConversionErrorText DescribeFailure(const KavelAsset& item, OSStatus status, const TFSSpec& output);
+/// What a result lacks, and hints. It was made of these items, and should have got `wantedName`.
+std::vector<ConversionReport> ListLosses(const KavelExportReport& result,
+                                         const std::vector<const KavelAsset*>& items, const TFSSpec& output,
+                                         const TCFString& wantedName);
