@@ -4,6 +4,7 @@
 #include "conversion/DiskPatience.h"
 #include "conversion/items/KavelAssetGroup.h"
 #include "conversion/pictures/CoverArt.h"
+#include "conversion/run/ConversionReports.h"
 #include "conversion/run/EncodingSpeed.h"
 #include "conversion/run/FollowUps.h"
 #include "conversion/run/KavelEncoderThread.h"
@@ -30,14 +31,6 @@ struct ConversionProgress {
     double speedFactor = 0;                            // seconds of material in a second; 0 likewise
     std::optional<double> secondsLeft = std::nullopt;  // of all rows
     TCGImage preview = {};                             // a new picture now and then
-};
-
-/// Something that the person should know. Each text names its film.
-struct ConversionReport {
-    enum Kind { kNotConverted, kLoss, kNotUploaded };
-    Kind kind;
-    TFSSpec file;  // the source, or the result that lacks something or wasn't uploaded
-    ConversionErrorText text;
 };
 
 /// What the run tells and asks: a window's part, or a terminal's. Called on the main thread.
@@ -234,11 +227,3 @@ private:
     std::shared_ptr<Job> job_;  // the present or the last one
     KavelExportReport report_;  // of the last one
 };
-
-ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film);
-/// `output` is where the result would be; invalid as long as nobody has chosen a place.
-ConversionErrorText DescribeFailure(const KavelAsset& item, OSStatus status, const TFSSpec& output);
-/// What a result lacks, and hints. It was made of these items, and should have got `wantedName`.
-std::vector<ConversionReport> ListLosses(const KavelExportReport& result,
-                                         const std::vector<const KavelAsset*>& items, const TFSSpec& output,
-                                         const TCFString& wantedName);

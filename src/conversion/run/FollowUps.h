@@ -3,15 +3,10 @@
 #pragma once
 
 #include "conversion/items/KavelAssetGroup.h"
+#include "conversion/run/ConversionReports.h"
 #include "core/text/TCFString.h"
 
 #include <map>
-
-/// What to tell the person of a failure or a loss.
-struct ConversionErrorText {
-    TCFString message, explanation;
-    bool isHint = false;  // the result lacks nothing, and shows no damage
-};
 
 /// Main thread; one movie at a time, whose item must outlive the upload.
 class FollowUps {
