@@ -5,6 +5,7 @@
 #include "conversion/items/KavelAssetGroup.h"
 #include "conversion/pictures/CoverArt.h"
 #include "conversion/run/ConversionReports.h"
+#include "conversion/run/DiskLook.h"
 #include "conversion/run/EncodingSpeed.h"
 #include "conversion/run/FollowUps.h"
 #include "conversion/run/KavelEncoderThread.h"
@@ -12,7 +13,6 @@
 #include "conversion/run/RoomCheck.h"
 #include "conversion/run/UnsentResult.h"
 #include "core/text/TCFString.h"
-#include "core/threads/BackgroundTask.h"
 #include "core/threads/MainThread.h"
 #include "platform/base/FileCalls.h"
 #include "platform/desktop/AwakeLock.h"
@@ -70,30 +70,6 @@ struct ConversionWorld {
     std::function<bool(const TFSSpec&)> hasFileSizeLimit = VolumeHasFileSizeLimit;
     std::function<void(KavelEncoderJob)> startJob;  // by default a thread of its own
     DiskPatience diskPatience = {};
-};
-
-/// Looks for files on a thread of its own, which a dead disk may hold for ever.
-class DiskLook {
-public:
-    /// A disk that has been silent for that many seconds isn't waited for again. `further` is done behind the
-    /// look at each file, on its disk's time.
-    DiskLook(double patience, std::vector<TFSSpec> files,
-             std::function<OutputPreferences()> getPreferences = {}, std::function<void()> further = {});
-    ~DiskLook() { *isLeft_ = true; }
-    bool IsDone() const { return look_->IsDone(); }
-    bool HasMetSilence() const {
-        return IsDone() ? !look_->GetResult().get() : GetHeld().seconds > patience_;
-    }
-    void WaitUntil(std::chrono::steady_clock::time_point moment) const {
-        look_->GetResult().wait_until(moment);
-    }
-    platform::FileCalls::Held GetHeld() const { return calls_->GetLongest(); }
-
-private:
-    double patience_;
-    std::shared_ptr<std::atomic<bool>> isLeft_ = std::make_shared<std::atomic<bool>>(false);
-    std::shared_ptr<platform::FileCalls> calls_ = std::make_shared<platform::FileCalls>();
-    std::unique_ptr<BackgroundTask<bool>> look_;
 };
 
 /// Main thread. While it runs rows may be added behind the others, and none goes. The client may run a loop
