@@ -130,7 +130,7 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
 
 PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& info, int64_t time) {
     ReaderStream shape;
-    if (info.video.height > 0) {
+    if (info.video.height > 0 && info.video.pixelRatio != 1) {  // else the picture may tell it
         shape.displayAspect = double(info.video.width) / (info.video.height * info.video.pixelRatio);
     }
     PreviewFrame result;

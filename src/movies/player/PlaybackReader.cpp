@@ -115,9 +115,19 @@ void PlaybackReader::ReadAudio(Batch& batch) {
 void PlaybackReader::AddFrames(std::vector<platform::VideoFrame> pictures, Batch& batch) {
     for (platform::VideoFrame& picture : pictures) {
         const int64_t time = picture.pts, duration = picture.duration;
+        const double ratio = GetRatio(picture);
         if (platform::IsHighDynamicRange(picture.color)) picture = toneMapper_.ConvertQuickly(picture);
-        batch.frames.push_back({time, duration, std::move(picture), subtitles_.GetShown(time)});
+        batch.frames.push_back({time, duration, std::move(picture), ratio, subtitles_.GetShown(time)});
         video_.time = time + duration;
         hasFrame_ = true;
     }
+}
+
+/// The container speaks of the first picture. Those of another shape have their own.
+double PlaybackReader::GetRatio(const platform::VideoFrame& picture) {
+    const double pixelAspect = picture.pixelAspect.AsDouble();
+    const double ratio = picture.height / (picture.width * (pixelAspect > 0 ? pixelAspect : 1));
+    const double stated = videoReader_->GetVideo()->displayAspect;
+    if (!ratioCorrection_) ratioCorrection_ = stated > 0 ? 1 / (stated * ratio) : 1;
+    return ratio * *ratioCorrection_;
 }

@@ -9,6 +9,7 @@
 struct PlaybackFrame {
     int64_t time = 0, duration = 0;  // in the reader's time scale
     platform::VideoFrame picture;    // deinterlaced and upright
+    double ratio = 0;                // height over width, as it is shown
     std::shared_ptr<const SubtitleContent> subtitle;
 
     int64_t GetEnd() const { return time + duration; }
@@ -51,12 +52,14 @@ private:
     void ReadVideo(Batch& batch);
     void ReadAudio(Batch& batch);
     void AddFrames(std::vector<platform::VideoFrame> pictures, Batch& batch);
+    double GetRatio(const platform::VideoFrame& picture);
 
     const std::unique_ptr<FrameReader> videoReader_;  // with the subtitles
     const std::unique_ptr<FrameReader> audioReader_;  // may be null
     int64_t lastVideoTime_ = 0;
     Progress video_, audio_;
     bool hasFrame_ = false;  // since the last seek
+    std::optional<double> ratioCorrection_;
     platform::UprightFilter upright_;
     platform::ToneMapper toneMapper_;
     platform::Resampler resampler_{{.sampleRate = kSampleRate, .channels = kChannels}};

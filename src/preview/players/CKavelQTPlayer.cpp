@@ -92,6 +92,14 @@ PlayerTimes CKavelQTPlayer::GetTimes() {
             .frameDuration = GetFrameDuration()};
 }
 
+/// Many containers don't tell the shape of the pictures, but only their codec.
+PlayerStreamInfo CKavelQTPlayer::GetStreamInfo() {
+    if (!player_) return {};
+    PlayerStreamInfo info = GetItemStreamInfo();
+    if (const double ratio = view_->GetRatio(); ratio > 0) info.ratio = ratio;
+    return info;
+}
+
 void CKavelQTPlayer::SetVolume(double volume) {
     volume_ = std::clamp(volume, 0.0, 1.0);
     SetMuted(isMuted_ && volume_ == 0);

@@ -22,7 +22,7 @@ public:
     int64_t SnapToFrame(int64_t time) override;
     void Seek(int64_t time) override;
     PlayerTimes GetTimes() override;
-    PlayerStreamInfo GetStreamInfo() override { return player_ ? GetItemStreamInfo() : PlayerStreamInfo(); }
+    PlayerStreamInfo GetStreamInfo() override;
     OSStatus GetStatus() override { return player_ ? player_->GetStatus() : noErr; }
 
     void SetVolume(double volume) override;

@@ -25,6 +25,7 @@ void MovieView::SetFrame(const platform::Rect& frame) {
 void MovieView::Show(const PlaybackFrame& frame) {
     const std::lock_guard lock(mutex_);
     shown_ = frame;
+    ratio_ = frame.ratio;
     if (shown_.subtitle != drawnSubtitle_) DrawSubtitle();
     Draw();
 }

@@ -4,6 +4,8 @@
 #include "movies/player/PlaybackReader.h"
 #include "platform/gl/VideoPresenter.h"
 
+#include <atomic>
+
 class MovieView {
 public:
     /// Main thread. Without a host nothing is shown.
@@ -12,6 +14,8 @@ public:
     void SetFrame(const platform::Rect& frame);
     /// Any thread; drawn before it returns.
     void Show(const PlaybackFrame& frame);
+    /// Any thread: the height over the width of the frame that was shown last; 0 before the first.
+    double GetRatio() const { return ratio_; }
 
 private:
     void Draw();
@@ -22,6 +26,7 @@ private:
     platform::Rect frame_;
     double density_ = 1;
     PlaybackFrame shown_;
+    std::atomic<double> ratio_ = 0;
     std::shared_ptr<const SubtitleContent> drawnSubtitle_;
     std::vector<platform::Layer> subtitleLayers_;
 };

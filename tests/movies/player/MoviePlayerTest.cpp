@@ -116,6 +116,16 @@ TEST(PlaybackReader, ASeekGoesStraightIntoTheTrackInWhichFramesGoOn) {
     EXPECT_EQ(batch.frames[0].time, 35 * kFrame);
 }
 
+TEST(PlaybackReader, FramesHaveTheShapeThatOnlyTheirCodecTells) {
+    const ScratchFolder folder;
+    PlaybackReader reader(*Open(MakeNumberedClip(
+        folder / "a.avi", "-vf setsar=0 -c:v libx264 -x264-params sar=2/1 -an", 0.2, "25", "160x96")));
+    reader.Seek(0);
+    PlaybackReader::Batch batch;
+    while ((batch = reader.Read()).frames.empty()) ASSERT_FALSE(batch.isLast);
+    EXPECT_DOUBLE_EQ(batch.frames[0].ratio, 96 / 320.0);
+}
+
 TEST(MoviePlayer, OvertakenSeeksAreDropped) {
     const ScratchFolder folder;
     Watched watched(
