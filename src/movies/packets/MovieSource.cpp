@@ -148,7 +148,7 @@ void DescribeTurn(const MatrixRecord& matrix, ReaderStream& info) {
 }
 
 /// Width over height of the coded picture as it is shown; 0 when only the frames tell.
-double GetCodedAspect(const Track& track) {
+double GetCodedAspect(const Track& track, const MatrixRecord& matrix) {
     const Handle bytes = track.GetMedia().GetSampleDescription();
     const SampleDescriptionReader description(bytes.GetBytes());
     const double width = description.Get16(ImageField::kWidth),
@@ -157,8 +157,10 @@ double GetCodedAspect(const Track& track) {
         return width / height * spacing->horizontal / spacing->vertical;
     // A track as large as its pictures says nothing about their pixels.
     if (track.GetWidth() <= 0 || track.GetHeight() <= 0) return 0;
-    return track.GetWidth() == width && track.GetHeight() == height ? 0
-                                                                    : track.GetWidth() / track.GetHeight();
+    const double stretch = std::hypot(matrix.a, matrix.b) / std::hypot(matrix.c, matrix.d);
+    const bool isStretched = std::abs(stretch - 1) > 0.01 && std::isfinite(stretch) && stretch > 0;
+    if (track.GetWidth() == width && track.GetHeight() == height && !isStretched) return 0;
+    return track.GetWidth() / track.GetHeight() * (isStretched ? stretch : 1);
 }
 
 ReaderStream DescribeTrack(const Track& track) {
@@ -175,8 +177,9 @@ ReaderStream DescribeTrack(const Track& track) {
     const auto first = std::ranges::find_if_not(edits, &Edit::IsEmpty);
     if (first != edits.end())
         info.start = ConvertTime(first->start, track.GetMovie().GetTimeScale(), kReaderTimeScale);
-    DescribeTurn(track.GetMatrix().Then(track.GetMovie().GetMatrix()), info);
-    const double aspect = GetCodedAspect(track);
+    const MatrixRecord matrix = track.GetMatrix().Then(track.GetMovie().GetMatrix());
+    DescribeTurn(matrix, info);
+    const double aspect = GetCodedAspect(track, matrix);
     info.displayAspect = aspect > 0 && info.rotation % 180 != 0 ? 1 / aspect : aspect;
     return info;
 }
