@@ -170,6 +170,11 @@ const Case kCases[] = {
      "good.mkv"},
     {"PausingMPEG4InAVI",
      kPausing + "-c:v mpeg4 -bf 2 -c:a libmp3lame good.mov; ff -i good.mov -c copy in.avi", "", "good.mov"},
+    {"H264ThatReordersMoreThanItSays", Lying("-c:v libx264", "mp4", R"sh(
+at = d.index(b'avcC') + 10; end = at + 2 + struct.unpack_from('>H', d, at)[0]
+header = int.from_bytes(d[at + 2:end], 'big')  # ends with 2 pictures, 4 frames, and a bit
+d[at + 2:end] = (header ^ (header & -header) << 6).to_bytes(end - at - 2, 'big'))sh"),
+     "", "good.mp4"},
     {"PausingH264InAVI", kPausing + "-c:v libx264 -c:a libmp3lame good.mov; ff -i good.mov -c copy in.avi",
      "", "good.mov"},
     {"FragmentsOfUnknownLength",

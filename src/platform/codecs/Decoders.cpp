@@ -169,8 +169,11 @@ public:
         context_->err_recognition = 0;
         // Cameras don't say how far their H.264 reorders. Left to find that out, the decoder drops the first
         // B pictures; this makes it hold as many frames as the level allows.
-        if (context_->codec_id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
+        // Others state less than they need, and would lose pictures on the way.
+        if (context_->codec_id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder) {
             context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
+            context_->has_b_frames = 2;
+        }
         for (PacketNote& note : notes_) note.decoder = this;
         context_->opaque = &notes_.front();
         codedOrder_ = options.codedOrder;
