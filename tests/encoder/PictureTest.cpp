@@ -2,6 +2,7 @@
 #include "encoder/presets/BitRates.h"
 #include "encoder/presets/Presets.h"
 #include "encoder/video/FrameTimer.h"
+#include "encoder/video/SubtitlePainter.h"
 
 #include <gtest/gtest.h>
 
@@ -46,6 +47,64 @@ TEST(PictureShape, CutsAndScales) {
     };
     for (const Case& c : cases) {
         EXPECT_EQ(FitPicture(c.params, c.width, c.height, c.pixelRatio), c.shape) << c.what;
+    }
+}
+
+using Lines = std::vector<std::pair<int, int>>;  // first row and end
+
+/// Several pictures, each with white lines.
+class WhiteLines : public SubtitleContent {
+public:
+    explicit WhiteLines(std::vector<Lines> pictures) : pictures_(std::move(pictures)) {}
+    std::vector<SubtitlePicture> Draw(int width, int) const override {
+        std::vector<SubtitlePicture> drawn;
+        for (const Lines& lines : pictures_) {
+            const int top = lines.front().first, height = lines.back().second - top;
+            std::vector<uint8_t> pixels(size_t(width * height * 4));
+            for (const auto& [first, end] : lines)
+                std::fill(&pixels[size_t((first - top) * width * 4)], &pixels[0] + (end - top) * width * 4,
+                          255);
+            drawn.push_back({0, top,
+                             platform::Image::Copy(pixels.data(), platform::PixelLayout::BGRA, width, height,
+                                                   width * 4)});
+        }
+        return drawn;
+    }
+
+private:
+    std::vector<Lines> pictures_;
+};
+
+TEST(SubtitlePainter, KeepsLinesApartWhereThePictureIsCut) {
+    struct Case {
+        const char* what;
+        std::vector<Lines> subtitle;
+        Lines shown;
+    };
+    const Case cases[] = {
+        {"a picture for each line", {{{470, 500}}, {{510, 540}}}, {{362, 392}, {402, 432}}},
+        {"one that stays", {{{510, 540}}, {{300, 330}}}, {{228, 258}, {402, 432}}},
+        {"a picture higher than what is left",
+         {{{30, 60}, {480, 500}, {510, 540}}},
+         {{0, 30}, {372, 392}, {402, 432}}},
+    };
+    const PictureShape shape = {0, 72, 64, 432, 64, 432};
+    for (const Case& c : cases) {
+        const FramePtr frame(av_frame_alloc());
+        frame->format = AV_PIX_FMT_YUV420P;
+        frame->width = shape.width;
+        frame->height = shape.height;
+        ASSERT_EQ(av_frame_get_buffer(frame.get(), 0), 0);
+        for (int plane : {0, 1, 2})
+            std::fill_n(frame->data[plane], frame->linesize[plane] * shape.height / (plane ? 2 : 1), 16);
+        SubtitlePainter().Paint(std::make_shared<WhiteLines>(c.subtitle), *frame, shape, 64, 576, 0, 0);
+        Lines shown;
+        for (int y = 0; y < shape.height; ++y) {
+            if (frame->data[0][y * frame->linesize[0]] < 128) continue;
+            if (shown.empty() || shown.back().second < y) shown.push_back({y, y});
+            shown.back().second = y + 1;
+        }
+        EXPECT_EQ(shown, c.shown) << c.what;
     }
 }
 

@@ -10,6 +10,43 @@ int MoveInside(int position, int length, int start, int end) {
     return std::max(start, std::min(position, end - length));
 }
 
+/// The visible strips of a subtitle's picture, with more than the gap between them.
+std::vector<SubtitlePicture> SplitAtGaps(const SubtitlePicture& part, int gap) {
+    struct Strip {
+        int left, top, right, bottom;
+    };
+    std::vector<Strip> strips;
+    const platform::Image& image = part.image;
+    for (int y = 0; y < image.GetHeight(); ++y) {
+        const auto isVisible = [&](int x) { return !image.HasAlpha() || image.GetRow(y)[x * 4 + 3] > 0; };
+        int left = 0, right = image.GetWidth();
+        while (left < right && !isVisible(left)) ++left;
+        while (left < right && !isVisible(right - 1)) --right;
+        if (left == right) continue;
+        if (strips.empty() || y > strips.back().bottom + gap) strips.push_back({left, y, right, y});
+        Strip& strip = strips.back();
+        strip = {std::min(strip.left, left), strip.top, std::max(strip.right, right), y + 1};
+    }
+    std::vector<SubtitlePicture> pictures;
+    for (const auto& [left, top, right, bottom] : strips)
+        pictures.push_back(
+            {part.x + left, part.y + top, image.Cropped(left, top, right - left, bottom - top)});
+    return pictures;
+}
+
+/// Lines that lie together move by one distance, so that they don't end up on each other.
+void MoveLinesInside(std::vector<SubtitlePicture>& parts, int top, int bottom, int gap) {
+    std::ranges::stable_sort(parts, {}, &SubtitlePicture::y);
+    for (auto first = parts.begin(); first != parts.end();) {
+        auto next = first;
+        int end = first->y;
+        for (; next != parts.end() && next->y <= end + gap; ++next)
+            end = std::max(end, next->y + next->image.GetHeight());
+        const int distance = MoveInside(first->y, end - first->y, top, bottom) - first->y;
+        for (; first != next; ++first) first->y += distance;
+    }
+}
+
 void Blend(uint8_t* row, const uint8_t* color, const uint8_t* alpha, int count) {
     for (int i = 0; i < count; ++i) row[i] = uint8_t(color[i] + (row[i] * (255 - alpha[i]) + 127) / 255);
 }
@@ -27,10 +64,21 @@ void SubtitlePainter::Paint(const std::shared_ptr<const SubtitleContent>& subtit
         const int wholeHeight = int(std::lround(sourceHeight * scaleY));
         const int wholeLeft = left - int(std::lround(shape.left * scaleX));
         const int wholeTop = top - int(std::lround(shape.top * scaleY));
-        for (const SubtitlePicture& part : drawn_->Draw(wholeWidth, wholeHeight)) {
-            const int x = MoveInside(wholeLeft + part.x, part.image.GetWidth(), left, left + shape.width);
-            const int y = MoveInside(wholeTop + part.y, part.image.GetHeight(), top, top + shape.height);
-            layers_.push_back(MakeLayer(part, x, y, picture.colorspace == AVCOL_SPC_BT709));
+        const int gap = wholeHeight / 10;  // more than between the lines of a text
+        std::vector<SubtitlePicture> parts;
+        for (SubtitlePicture& part : drawn_->Draw(wholeWidth, wholeHeight)) {
+            part.x += wholeLeft;
+            part.y += wholeTop;
+            const bool fits = part.image.GetWidth() <= shape.width && part.image.GetHeight() <= shape.height;
+            if (fits)
+                parts.push_back(std::move(part));
+            else
+                std::ranges::move(SplitAtGaps(part, gap), std::back_inserter(parts));
+        }
+        MoveLinesInside(parts, top, top + shape.height, gap);
+        for (const SubtitlePicture& part : parts) {
+            const int x = MoveInside(part.x, part.image.GetWidth(), left, left + shape.width);
+            layers_.push_back(MakeLayer(part, x, part.y, picture.colorspace == AVCOL_SPC_BT709));
         }
     }
     for (const Layer& layer : layers_) {
