@@ -24,12 +24,19 @@ public:
         : pictures_(std::move(pictures)), canvasWidth_(canvasWidth), canvasHeight_(canvasHeight) {}
 
     std::vector<SubtitlePicture> Draw(int width, int height) const override {
-        const double scaleX = double(width) / canvasWidth_, scaleY = double(height) / canvasHeight_;
+        int first = canvasWidth_, end = 0;
+        for (const SubtitlePicture& picture : pictures_) {
+            first = std::min(first, picture.x);
+            end = std::max(end, picture.x + picture.image.GetWidth());
+        }
+        const auto [x, scaleX, scaleY] =
+            FitSubtitleCanvas(canvasWidth_, canvasHeight_, first, end, width, height);
         std::vector<SubtitlePicture> drawn;
         for (const SubtitlePicture& picture : pictures_) {
             // Borders are rounded, not sizes, so that neighbours still meet.
-            const int left = int(std::lround(picture.x * scaleX)), top = int(std::lround(picture.y * scaleY));
-            const int right = int(std::lround((picture.x + picture.image.GetWidth()) * scaleX));
+            const int left = int(std::lround(x + picture.x * scaleX));
+            const int right = int(std::lround(x + (picture.x + picture.image.GetWidth()) * scaleX));
+            const int top = int(std::lround(picture.y * scaleY));
             const int bottom = int(std::lround((picture.y + picture.image.GetHeight()) * scaleY));
             const bool isSame =
                 right - left == picture.image.GetWidth() && bottom - top == picture.image.GetHeight();
@@ -252,6 +259,18 @@ private:
 };
 
 }  // namespace
+
+SubtitleCanvasFit FitSubtitleCanvas(int canvasWidth, int canvasHeight, double left, double right,
+                                    double width, double height) {
+    SubtitleCanvasFit fit = {0, width / canvasWidth, height / canvasHeight};
+    if (canvasWidth * 9 != canvasHeight * 16) return fit;
+    // Made for HD, where pixels are square: a film of another shape has lost its black bars since. Letters
+    // become narrower only where they wouldn't fit.
+    const double middle = canvasWidth / 2.0;
+    fit.scaleX = std::min(fit.scaleY, width / 2 / std::max(middle - left, right - middle));
+    fit.x = width / 2 - middle * fit.scaleX;
+    return fit;
+}
 
 std::optional<SubpicturePacket> ParseSubpicturePack(std::span<const uint8_t> pack) {
     ByteReader in(pack);

@@ -15,6 +15,14 @@ struct SubpicturePacket {
 };
 std::optional<SubpicturePacket> ParseSubpicturePack(std::span<const uint8_t> pack);
 
+/// How a canvas of pictures lies over a film's: x is where its left border comes to stand.
+struct SubtitleCanvasFit {
+    double x, scaleX, scaleY;
+};
+/// Left and right are the borders of what the canvas shows.
+SubtitleCanvasFit FitSubtitleCanvas(int canvasWidth, int canvasHeight, double left, double right,
+                                    double width, double height);
+
 /// Where the times of a subtitle stand.
 enum class SubtitleTimes {
     InSamples,  // a movie's: the sample lasts as long as its picture is shown

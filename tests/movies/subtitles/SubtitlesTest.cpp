@@ -246,6 +246,12 @@ TEST(Subtitles, BlurayPicturesAppearAndGo) {
     EXPECT_EQ(box.left, 600);
     EXPECT_EQ(box.top, 900);
     EXPECT_EQ(box.count, 128);
+    // Films whose black bars were cut off: the box keeps its shape and its distance from the middle.
+    for (const auto& [width, height, left, right] :
+         {std::array{1920, 800, 693, 741}, {1440, 1080, 360, 424}, {600, 1080, 0, 53}}) {
+        const Box cut = FindPixels(events[0].content->Draw(width, height), kWhite);
+        EXPECT_EQ(std::pair(cut.left, cut.right), std::pair(left, right)) << width << " x " << height;
+    }
 
     packet = platform::Packet(cleared.Get());
     packet.pts = 180000;

@@ -1,5 +1,6 @@
 #include "Lib/AV/captions/subtitles/AVVBIBitmapSubtitleParser.h"
 
+#include "movies/subtitles/PictureSubtitles.h"
 #include "platform/graphics/Canvas.h"
 
 #include <bit>
@@ -54,8 +55,9 @@ bool SubtitleCanvas::Draw(platform::Canvas& canvas, const Rect& video) const {
             std::memcpy(&pixels[y * rowBytes], &row[left], rowBytes);
     const platform::Image image(std::move(pixels), platform::PixelLayout::BGRA, int(visible_.width),
                                 int(height), int(rowBytes));
-    const double scaleX = video.width / width_, scaleY = video.height / height_;
-    canvas.DrawImage(image, {video.x + visible_.x * scaleX, video.y + visible_.y * scaleY,
+    const auto [x, scaleX, scaleY] =
+        FitSubtitleCanvas(width_, height_, visible_.x, visible_.GetRight(), video.width, video.height);
+    canvas.DrawImage(image, {video.x + x + visible_.x * scaleX, video.y + visible_.y * scaleY,
                              visible_.width * scaleX, visible_.height * scaleY});
     return true;
 }
