@@ -289,6 +289,8 @@ std::optional<SubpicturePacket> ParseSubpicturePack(std::span<const uint8_t> pac
 std::unique_ptr<SubtitleDecoder> MakePictureSubtitleDecoder(platform::CodecParameters codec,
                                                             SubtitleTimes times, OSStatus* status) {
     codec.kind = platform::StreamKind::Subtitle;
+    // They state their size themselves, or are for 720 x 576. A size given here would win over both.
+    if (codec.codec == "dvb_subtitle") codec.width = codec.height = 0;
     auto decoder = platform::OpenPictureSubtitleDecoder(codec, status);
     if (!decoder) return nullptr;
     return std::make_unique<PictureSubtitleDecoder>(codec, times, std::move(decoder));

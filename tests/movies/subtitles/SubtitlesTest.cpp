@@ -119,12 +119,21 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
     RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "dvb.mkv"));
     RunFFmpeg("-i " + (folder / "box.ts") + " -map 0 -c copy " +
               (folder / "copied.mkv"));  // each stays until the next
+    // Television in HD may not say that its subtitles are for 720 x 576.
+    RunFFmpeg("-i " + (folder / "box.ts") + " -map 0 -s 1920x1080 -c:v mpeg2video -c:s copy " +
+              (folder / "hd.ts"));
+    const std::vector<uint8_t> stream = ReadWholeFile(folder / "hd.ts");
+    std::string bytes(stream.begin(), stream.end());
+    for (size_t at; (at = bytes.find(std::string("\x0F\x14\0\1\0\5", 6))) != std::string::npos;)
+        bytes[at + 1] = '\x90';  // private data in place of a display definition
+    WriteWholeFile(folder / "hd.ts", {bytes.begin(), bytes.end()});
+    RunFFmpeg("-i " + (folder / "hd.ts") + " -map 0 -c copy " + (folder / "hd.mkv"));
     RunCommand("mkvmerge -q --compression 1:zlib -o " + (folder / "packed.mkv") + " " + (folder / "box.mkv"));
     RunCommand("mkvextract " + Quoted(folder / "box.mkv") + " tracks 1:" + Quoted(folder / "pair.idx"));
     RunFFmpeg("-i " + (folder / "box.mkv") + " -map 0:v -c copy " + (folder / "pair.mp4"));
 
     for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "fragments.mp4", "box.avi",
-                             "box.ts", "dvb.mkv", "copied.mkv", "pair.mp4"}) {
+                             "box.ts", "dvb.mkv", "copied.mkv", "hd.ts", "hd.mkv", "pair.mp4"}) {
         SCOPED_TRACE(name);
         const std::vector<Shown> shown = ReadSubtitles(folder / name);
         ASSERT_EQ(shown.size(), 2u);
