@@ -31,7 +31,8 @@ public:
         if (width < 1 || height < 1 || place.movieWidth < 1 || place.movieHeight < 1) return {};
         const double scaleX = double(width) / place.movieWidth, scaleY = double(height) / place.movieHeight;
         const platform::Rect frame = GetFrame(scaleX, scaleY, width, height);
-        const double largest = std::max(GetLargestSize() * scaleY, height / kMaxLinesPerPicture);
+        const double mostLines = HasPlace() ? kMaxLinesPerPicture : kUsualLinesPerPicture;
+        const double largest = std::max(GetLargestSize() * scaleY, height / mostLines);
         const platform::TextLayout layout(MakeRuns(largest / GetLargestSize()), frame.width, GetAlign());
 
         const double outline = std::max(largest / 14, 1.0), margin = std::ceil(outline + largest / 6);
@@ -64,6 +65,12 @@ private:
         return box_.horizontal == 0  ? platform::TextAlign::Left
                : box_.horizontal > 0 ? platform::TextAlign::Center
                                      : platform::TextAlign::Right;
+    }
+
+    /// ffmpeg writes tracks without one, and a size that was meant for no picture in particular.
+    bool HasPlace() const {
+        return (box_.placement.width > 0 && box_.placement.height > 0) ||
+               (box_.right > box_.left && box_.bottom > box_.top);
     }
 
     /// The text's box in the picture that is drawn for.

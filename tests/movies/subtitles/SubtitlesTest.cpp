@@ -211,11 +211,16 @@ TEST(Subtitles, TextIsDrawnAtTheBottomInItsStyle) {
 
 TEST(Subtitles, TextWhoseSizeWasMeantForASmallPictureCanBeRead) {
     platform::EnsureApplication();
-    const auto decoder = SubtitleDecoder::Create(FourCC("sbtl"), MakeTimedTextDescription(1920, 1080, 16),
-                                                 {1920, 1080, 0, 0, 1920, 1080}, 1000);
-    const auto events = decoder->Decode(platform::Packet(ByteWriter().BE16(1).Text("H").Get()));
-    const Box letter = FindPixels(events.at(0).content->Draw(1920, 1080), kWhite);
-    EXPECT_GT(letter.bottom - letter.top, 24);
+    const auto measure = [](int width, int height, int size) {
+        const auto decoder =
+            SubtitleDecoder::Create(FourCC("sbtl"), MakeTimedTextDescription(width, height, size),
+                                    {1920, 1080, 0, 0, width, height}, 1000);
+        const auto events = decoder->Decode(platform::Packet(ByteWriter().BE16(1).Text("H").Get()));
+        const Box letter = FindPixels(events.at(0).content->Draw(1920, 1080), kWhite);
+        return letter.bottom - letter.top;
+    };
+    EXPECT_GT(measure(1920, 1080, 16), 24);
+    EXPECT_EQ(measure(0, 0, 16), measure(1600, 180, 60)) << "ffmpeg's, as large as that of a subtitle file";
 }
 
 // No free tool writes Blu-ray subtitles: one display set, built after the format, then one that clears the
