@@ -81,11 +81,20 @@ void PaintImage(QPainter& painter, const Image& image, QRectF target) {
     painter.setRenderHints(kSmooth);
 }
 
-void PaintOutline(QPainter& painter, const QTextLayout& paragraph, QPointF place, double width, Color color) {
+/// Hardly to be told from a black outline. Of HTML's colors that are black, navy and maroon.
+bool IsDark(const QColor& color) {
+    return color.red() + 2 * color.green() + color.blue() < 250;
+}
+
+void PaintOutline(QPainter& painter, const QTextLayout& paragraph, QPointF place, double width,
+                  std::optional<Color> wanted) {
     QList<QTextLayout::FormatRange> outlined = paragraph.formats();
     for (QTextLayout::FormatRange& range : outlined) {
-        range.format.setForeground(ToQt(color));
-        range.format.setTextOutline(QPen(ToQt(color), 2 * width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        const QColor color = wanted                                      ? ToQt(*wanted)
+                             : IsDark(range.format.foreground().color()) ? QColor(Qt::white)
+                                                                         : QColor(Qt::black);
+        range.format.setForeground(color);
+        range.format.setTextOutline(QPen(color, 2 * width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     }
     paragraph.draw(&painter, place, outlined);
 }
@@ -296,7 +305,8 @@ void Canvas::DrawImage(const Image& image, const Rect& target, double opacity) {
     implementation_->painter.setOpacity(before);
 }
 
-void Canvas::DrawText(const TextLayout& text, double x, double y, double outline, Color outlineColor) {
+void Canvas::DrawText(const TextLayout& text, double x, double y, double outline,
+                      std::optional<Color> outlineColor) {
     Rect bounds;
     for (const TextLine& line : text.GetLines()) {
         const double overhang = outline + line.bounds.height / 2;  // of italics and accents

@@ -9,6 +9,7 @@
 #include "platform/graphics/TextLayout.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace platform {
@@ -76,8 +77,9 @@ public:
     /// The whole picture, scaled smoothly into the rectangle. Unless rotated, its edges fall on whole pixels.
     void DrawImage(const Image& image, const Rect& target, double opacity = 1);
     /// From its top left corner. With an outline of that width around the letters they can be read on any
-    /// ground.
-    void DrawText(const TextLayout& text, double x, double y, double outline = 0, Color outlineColor = {});
+    /// ground: without a color it's black, and white around dark letters.
+    void DrawText(const TextLayout& text, double x, double y, double outline = 0,
+                  std::optional<Color> outlineColor = {});
 
     /// What was drawn so far; no picture unless the canvas has a bitmap of its own.
     Image CopyImage() const;

@@ -223,6 +223,20 @@ TEST(Subtitles, TextWhoseSizeWasMeantForASmallPictureCanBeRead) {
     EXPECT_EQ(measure(0, 0, 16), measure(1600, 180, 60)) << "ffmpeg's, as large as that of a subtitle file";
 }
 
+TEST(Subtitles, DarkTextHasALightEdge) {
+    platform::EnsureApplication();
+    const auto decoder = SubtitleDecoder::Create(FourCC("sbtl"), MakeTimedTextDescription(640, 480, 40),
+                                                 {640, 480, 0, 0, 640, 480}, 1000);
+    for (const auto& [color, isDark] :
+         {std::pair(0x000000FFu, true), {0x000080FFu, true}, {0x0000FFFFu, false}, {0x008000FFu, false}}) {
+        ByteWriter sample;
+        sample.BE16(1).Text("H").BE32(22).BE32(FourCC("styl")).BE16(1);
+        sample.BE16(0).BE16(1).BE16(1).U8(0).U8(40).BE32(color);
+        const auto events = decoder->Decode(platform::Packet(sample.Get()));
+        EXPECT_EQ(FindPixels(events.at(0).content->Draw(640, 480), kWhite).count > 100, isDark) << color;
+    }
+}
+
 // No free tool writes Blu-ray subtitles: one display set, built after the format, then one that clears the
 // screen.
 TEST(Subtitles, BlurayPicturesAppearAndGo) {

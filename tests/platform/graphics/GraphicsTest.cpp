@@ -79,7 +79,7 @@ TEST(Canvas, DrawsTextOffTheMainThreadAndWithoutADisplay) {
         EXPECT_GT(text.GetHeight(), 55);
         EXPECT_GT(text.GetWidth(), 60);
         EXPECT_LE(text.GetWidth(), 200);
-        canvas.DrawText(text, 0, 0, 2, {0, 0, 255, 255});
+        canvas.DrawText(text, 0, 0, 2, platform::Color{0, 0, 255, 255});
         image = canvas.TakeImage();
     }).join();
     int letters = 0, outline = 0;
