@@ -77,8 +77,11 @@ TEST(SubtitleFiles, EveryKindOfText) {
                "1000-2500 Hello; 3000-4000 a|b; ", 1000},
           Case{"f.sub", "[INFORMATION]\n[TITLE]x\n00:00:01.00,00:00:02.00\nA[br]B\n\n", "100-200 A|B; ", 100},
           Case{"f.sub",
-               "{1}{1}23.976\n{25}{50}{y:i}Hi|there\n{60}{70}{c:$0000FF}red{x:1}\n{80}{90}{laughs} a {b\n",
-               "25-50 <i>Hi|there</i>; 60-70 <font color=#FF0000>red</font>; 80-90 {laughs} a {b; ", 1},
+               "{1}{1}23.976\n{25}{50}{y:i}Hi|there\n{60}{70}{c:$0000FF}red{x:1}\n{80}{90}{laughs} a {b\n"
+               "{91}{92}/Cicho|1/2\n{93}{94}{Y:b}a|/b\n{95}{96}{y:i}/a|b\n",
+               "25-50 <i>Hi|there</i>; 60-70 <font color=#FF0000>red</font>; 80-90 {laughs} a {b; "
+               "91-92 <i>Cicho</i>|1/2; 93-94 <b>a|<i>b</i></b>; 95-96 <i>a|b</i>; ",
+               1},
           Case{"f.sub", "FORMAT=25\n# comment\n0 50\nA\n\n25 25\nB\n", "0-2000 A; 3000-4000 B; ", 1000},
           Case{"f.smi",
                "<SAMI><HEAD><STYLE TYPE=\"text/css\"><!-- P { color: white; } /* x */ .ENUSCC { Name: "

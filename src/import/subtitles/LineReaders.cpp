@@ -10,6 +10,7 @@
 #include <charconv>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -95,20 +96,28 @@ bool BeginsWithMicroDVDCode(std::string_view line) {
            line.substr(0, kMaxLength).find('}') != std::string_view::npos;
 }
 
-/// Control codes, and '|' for a new line.
+/// Control codes, '|' for a new line, and in Polish files '/' before a line in italics.
 std::string MicroDVDToMarkup(std::string_view line) {
     std::string text, faces;
-    bool fontIsOpen = false;
+    bool fontIsOpen = false, beginsLine = true, lineIsItalic = false;
     while (!line.empty()) {
         if (!BeginsWithMicroDVDCode(line)) {
-            text += line[0] == '|' ? '\n' : line[0];
+            const char c = line[0];
             line.remove_prefix(1);
+            if (c == '/' && beginsLine) {
+                lineIsItalic = faces.find('i') == std::string::npos;
+                if (lineIsItalic) text += "<i>";
+            } else {
+                if (c == '|' && std::exchange(lineIsItalic, false)) text += "</i>";
+                text += c == '|' ? '\n' : c;
+            }
+            beginsLine = c == '|';
             continue;
         }
         const size_t end = line.find('}');
         const std::string_view code = line.substr(1, end - 1);
         line.remove_prefix(end + 1);
-        if (code.size() >= 3 && code.starts_with("y:") &&
+        if (code.size() >= 3 && BeginsWithNoCase(code, "y:") &&
             std::string_view("biu").find(code[2]) != std::string_view::npos) {
             text += std::string("<") + code[2] + ">";
             faces += code[2];
@@ -120,6 +129,7 @@ std::string MicroDVDToMarkup(std::string_view line) {
             fontIsOpen = true;
         }
     }
+    if (lineIsItalic) text += "</i>";
     for (; !faces.empty(); faces.pop_back()) text += std::string("</") + faces.back() + ">";
     return text + (fontIsOpen ? "</font>" : "");
 }
