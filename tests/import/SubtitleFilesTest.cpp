@@ -416,6 +416,8 @@ TEST(TimedText, StylesAreCountedInCharacters) {
     EXPECT_EQ(run, (std::vector<uint8_t>{0, 6, 0, 9, 0, 1, 1, 40, 255, 255, 255, 255}));
     EXPECT_EQ(BuildTimedTextSample(" \n", standard), (std::vector<uint8_t>{0, 0}));
     EXPECT_EQ(BuildTimedTextSample("<font color=red size=30>x</font>", standard).back(), 255);
+    EXPECT_EQ(BuildTimedTextSample("<font color=cyan>x</font>", standard),
+              BuildTimedTextSample("<font color=#00FFFF>x</font>", standard));
     const std::vector<uint8_t> cut = BuildTimedTextSample(std::string(4093, 'x') + "ü and more", standard);
     EXPECT_EQ(cut.size(), 4095u) << "no half character at the end";
 }

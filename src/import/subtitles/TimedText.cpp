@@ -181,10 +181,11 @@ std::optional<uint32_t> ParseHTMLColor(std::string_view text) {
         uint32_t color;
     };
     constexpr Named kNames[] = {
-        {"aqua", 0x00FFFF},   {"black", 0x000000}, {"blue", 0x0000FF},   {"fuchsia", 0xFF00FF},
-        {"gray", 0x808080},   {"green", 0x008000}, {"lime", 0x00FF00},   {"maroon", 0x800000},
-        {"navy", 0x000080},   {"olive", 0x808000}, {"purple", 0x800080}, {"red", 0xFF0000},
-        {"silver", 0xC0C0C0}, {"teal", 0x008080},  {"white", 0xFFFFFF},  {"yellow", 0xFFFF00}};
+        {"aqua", 0x00FFFF},    {"black", 0x000000},  {"blue", 0x0000FF},  {"cyan", 0x00FFFF},
+        {"fuchsia", 0xFF00FF}, {"gray", 0x808080},   {"green", 0x008000}, {"lime", 0x00FF00},
+        {"magenta", 0xFF00FF}, {"maroon", 0x800000}, {"navy", 0x000080},  {"olive", 0x808000},
+        {"orange", 0xFFA500},  {"purple", 0x800080}, {"red", 0xFF0000},   {"silver", 0xC0C0C0},
+        {"teal", 0x008080},    {"white", 0xFFFFFF},  {"yellow", 0xFFFF00}};
     if (text.size() == 7 && text[0] == '#') {
         uint32_t color = 0;
         const char* const end = text.data() + text.size();

@@ -33,7 +33,7 @@ std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTe
 
 std::string RemoveMarkup(std::string_view markup);
 
-/// "#RRGGBB" or one of HTML's sixteen names.
+/// "#RRGGBB", or the name of a color that subtitles use.
 std::optional<uint32_t> ParseHTMLColor(std::string_view text);
 /// Empty without a color and a size.
 std::string MakeFontTag(std::optional<uint32_t> color, int size);
