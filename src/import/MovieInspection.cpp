@@ -6,6 +6,7 @@
 #include "import/atoms/BuiltDescriptions.h"
 #include "media/TrackChoice.h"
 #include "media/bitstream/AACHeaders.h"
+#include "media/bitstream/DTSHeaders.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TrackKinds.h"
 #include "movies/decode/DescribedCodec.h"
@@ -155,6 +156,16 @@ int32_t FindSampleRate(const platform::CodecParameters& codec, int32_t timeScale
     return tellsItsOwn && (timeScale == 2 * stated || timeScale == 4 * stated) ? timeScale : stated;
 }
 
+/// MP4 files write two channels for DTS, whatever it holds.
+int32_t ReadDTSChannels(const Media& media) try {
+    DTSFrameInfo frame;
+    DTSSubstreamLBRInfo lbr;
+    const bool isFrame = ParseDTSFrameHeader(media.ReadFirstSample(), frame, false, lbr) == noErr;
+    return isFrame ? frame.channels : 2;
+} catch (const LException&) {
+    return 2;
+}
+
 BasicAudioInfo ReadAudioEntry(const Track& track) {
     const Media& media = track.GetMedia();
     BasicAudioInfo audio;
@@ -177,6 +188,7 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
     if (!platform::HasDecoder(codec.codec)) audio.streamID = kNoTrack;
     audio.sampleRate = FindSampleRate(codec, media.GetTimeScale());
     audio.channels = std::min(codec.channels, 64);
+    if (codec.codec == "dts" && audio.channels == 2) audio.channels = ReadDTSChannels(media);
     if (description.Get16(AudioField::kVersion) == 2) {
         audio.bitsPerSample = int32_t(std::min(description.Get32(AudioField::kBitsPerChannel), 64u));
         if (audio.codec == FourCC("lpcm")) {

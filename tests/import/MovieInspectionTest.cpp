@@ -164,6 +164,25 @@ TEST(MovieInspection, AudioAndSubtitles) {
     EXPECT_EQ(info.subtitles[0].language, Letters("deu"));
 }
 
+// MP4 files write two channels for all of these.
+TEST(MovieInspection, SurroundSoundIsToldFromStereo) {
+    const ScratchFolder folder;
+    const std::string path = folder / "film.mp4";
+    for (const char* codec : {"ac3", "eac3", "dca -strict -2", "aac"}) {
+        MakeClip(path, std::string("-c:v mpeg4 -ac 6 -c:a ") + codec, 1);
+        if (codec == std::string_view("aac")) {  // HE-AAC has another AudioSpecificConfig
+            constexpr uint8_t kPlain[] = {0x11, 0xB0, 0x56, 0xE5, 0x00},
+                              kHE[] = {0x2B, 0x31, 0x88, 0x00, 0x00};
+            std::vector<uint8_t> film = ReadWholeFile(path);
+            const auto config = std::ranges::search(film, kPlain).begin();
+            ASSERT_NE(config, film.end());
+            std::ranges::copy(kHE, config);
+            WriteWholeFile(path, film);
+        }
+        EXPECT_EQ(Inspect(path).audio[0].channels, 6) << codec;
+    }
+}
+
 TEST(MovieInspection, TheMainAudioIsChosen) {
     const ScratchFolder folder;
     const std::string inputs = kInputs + std::string("-map 0 -map 3 -map 3 ");

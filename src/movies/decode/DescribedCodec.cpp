@@ -3,6 +3,7 @@
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "core/ByteWriter.h"
+#include "media/bitstream/AACHeaders.h"
 #include "media/mp4/DecoderConfigs.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/decode/ChannelOrder.h"
@@ -452,17 +453,32 @@ void TakeAudioAtoms(CodecParameters& codec, OSType format, AtomWalker atoms, int
     }
 }
 
+/// By the atom that MP4 files have for AC-3 or E-AC-3 (ETSI TS 102 366, annex F); two without it.
+int CountAC3Channels(AtomWalker atoms) {
+    constexpr int kChannels[] = {2, 1, 2, 3, 3, 4, 4, 5};  // by acmod
+    const Bytes dac3 = FindAtom(atoms, FourCC("dac3")), dec3 = FindAtom(atoms, FourCC("dec3"));
+    const bool isEnhanced = dac3.empty();
+    if (isEnhanced ? dec3.size() < 5 : dac3.size() < 3) return 2;
+    CBitStream in(isEnhanced ? dec3 : dac3);
+    if (isEnhanced) in.SkipBits(13 + 3 + 2);  // data_rate, num_ind_sub; reserved, asvc
+    in.SkipBits(2 + 5 + 3);                   // fscod, bsid, bsmod
+    const int channels = kChannels[in.GetBits(3)];
+    return channels + int(in.GetBit());  // lfeon
+}
+
 /// MP4 and 3GP files write two channels whatever they hold, and some any rate. The codec knows better.
-void TakeTrueAudioLayout(CodecParameters& codec) {
+void TakeTrueAudioLayout(CodecParameters& codec, AtomWalker atoms) {
     if (codec.codec == "amr_nb" || codec.codec == "amr_wb") {
         codec.channels = 1;
         codec.sampleRate = codec.codec == "amr_nb" ? 8000 : 16000;
-    } else if (codec.codec == "aac" && codec.extradata.size() >= 2) {
-        constexpr uint32_t kLowComplexity = 2, kExplicitRate = 15;
-        CBitStream in(codec.extradata);
-        if (in.GetBits(5) != kLowComplexity || in.GetBits(4) == kExplicitRate) return;
-        if (const int channels = int(in.GetBits(4)); channels >= 1 && channels <= 7)
-            codec.channels = channels == 7 ? 8 : channels;
+    } else if (codec.codec == "aac") {
+        constexpr int kLowComplexity = 2;  // of HE-AAC the core
+        const AudioSpecificConfig config = ParseAudioSpecificConfig(codec.extradata);
+        if (config.audioObjectType == kLowComplexity && config.channelConfiguration >= 1 &&
+            config.channelConfiguration <= 7)
+            codec.channels = config.psPresentFlag == 1 ? 2 : config.channels;
+    } else if ((codec.codec == "ac3" || codec.codec == "eac3") && codec.channels == 2) {
+        codec.channels = CountAC3Channels(atoms);
     }
 }
 
@@ -565,7 +581,7 @@ CodecParameters DescribeAudioCodec(Bytes bytes) {
     if (!codec.codec.starts_with("pcm_") || IsWaveCode(format)) TakeWaveFormat(codec, FindWaveFormat(bytes));
     if (const int align = FindBlockAlign(codec.codec, codec.channels)) codec.blockAlign = align;
     if (codec.codec == "aac") MendAACConfig(codec.extradata);
-    TakeTrueAudioLayout(codec);
+    TakeTrueAudioLayout(codec, description.GetAudioAtoms());
     codec.channelLayout = FindChannelLayout(codec, bytes);
     return codec;
 }
