@@ -1,6 +1,7 @@
 #include "ReaderProof.h"
 #include "core/BitStream.h"
 #include "import/readers/mkv/CMKVImporter.h"
+#include "media/mpeg/MPEGAnalysis.h"
 
 TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
     ExpectMoviesOfClips("mkv", {{"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
@@ -90,6 +91,33 @@ TEST(MatroskaReader, AudioKeepsItsLengthWhereTheContainerDoesNotTellTheRate) {
         ASSERT_TRUE(movie);
         EXPECT_EQ(movie->GetTrack(1).GetMedia().GetTimeScale(), 48000);
         EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
+    }
+}
+
+// No free tool writes it: silence at 24 kHz, and in a fill element the replication that doubles the rate.
+TEST(MatroskaReader, TellsTheWholeRateOfHEAAC) {
+    const ScratchFolder folder;
+    for (const bool isHE : {true, false}) {
+        std::array<uint8_t, 13> frame{0xFF, 0xF1, 0x58, 0x40, 0x01, 0xBF, 0xFC};  // of LC, mono, 13 bytes
+        CBitStream out(&frame[7], 6);
+        out.PutBits(29, 0);               // single_channel_element
+        out.PutBits(3, 6);                // ID_FIL
+        out.PutBits(4, 1);                // count
+        out.PutBits(8, isHE ? 0xD0 : 0);  // EXT_SBR_DATA
+        out.PutBits(3, 7);                // ID_END
+        std::vector<uint8_t> sound;
+        for (int i = 0; i < 50; ++i) sound.insert(sound.end(), frame.begin(), frame.end());
+        WriteWholeFile(folder / "sound.aac", sound);
+        for (const char* name : {"film.mkv", "film.ts"})
+            RunFFmpeg("-f lavfi -i color=duration=2 -i " + folder / "sound.aac" + " -c:v mpeg4 -c:a copy " +
+                      folder / name);
+        const int32_t rate = isHE ? 48000 : 24000;
+        ImporterMovieInfo info;
+        const auto reader = COwnReader::ForSource(TFSSpec(folder / "film.mkv"));
+        ASSERT_EQ(reader->Open(-1), noErr);
+        ASSERT_EQ(reader->GetStreamInfo(info), noErr);
+        EXPECT_EQ(info.audio.at(0).sampleRate, rate);
+        EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(folder / "film.ts")).info.audio.at(0).sampleRate, rate);
     }
 }
 

@@ -543,4 +543,13 @@ std::unique_ptr<AudioDecoder> OpenAudioDecoder(const CodecParameters& parameters
     return IfOpen(std::move(decoder), parameters, result, status);
 }
 
+int FindHeardAACRate(const CodecParameters& parameters, const Packet& firstFrame) {
+    constexpr int kMostHalved = 24000;
+    if (parameters.sampleRate < 1 || parameters.sampleRate > kMostHalved) return parameters.sampleRate;
+    AudioFrame frame;
+    const std::unique_ptr<AudioDecoder> decoder = OpenAudioDecoder(parameters);
+    if (decoder && decoder->Send(firstFrame) == DecodeResult::Done) decoder->Receive(frame);
+    return frame ? frame.sampleRate : parameters.sampleRate;
+}
+
 }  // namespace platform

@@ -75,6 +75,8 @@ public:
 std::unique_ptr<VideoDecoder> OpenVideoDecoder(const CodecParameters& parameters,
                                                const VideoDecoderOptions& options, int32_t* status = nullptr);
 std::unique_ptr<AudioDecoder> OpenAudioDecoder(const CodecParameters& parameters, int32_t* status = nullptr);
+/// Headers of HE-AAC may tell half the rate that is heard. The first frame tells the whole one.
+int FindHeardAACRate(const CodecParameters& parameters, const Packet& firstFrame);
 std::unique_ptr<PictureSubtitleDecoder> OpenPictureSubtitleDecoder(const CodecParameters& parameters,
                                                                    int32_t* status = nullptr);
 

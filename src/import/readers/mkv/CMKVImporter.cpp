@@ -5,6 +5,8 @@
 #include "import/readers/mkv/MatroskaDescriptions.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/Track.h"
+#include "movies/decode/DescribedCodec.h"
+#include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <cmath>
@@ -238,6 +240,13 @@ ImporterSubtitleInfo CMKVImporter::GetSubtitleInfo(const MatroskaStream& stream)
     return info;
 }
 
+int32_t CMKVImporter::FindHeardRate(const MatroskaStream& stream, const ImporterAudioInfo& audio) {
+    const Span span = MeasureStream(stream);
+    return platform::FindHeardAACRate(
+        DescribeAudioCodec(MakeMatroskaSoundDescription(audio, stream.entry)),
+        platform::Packet(matroska_->ReadFrame(stream, span.firstPosition, span.firstSize)));
+}
+
 ImporterMovieInfo CMKVImporter::DescribeStreams() {
     ImporterMovieInfo info;
     info.duration = GetDuration();
@@ -248,7 +257,10 @@ ImporterMovieInfo CMKVImporter::DescribeStreams() {
     }
     info.hasOtherVideo = matroska_->HasOtherVideo();
     info.hasPartsInOtherFiles = matroska_->HasPartsInOtherFiles();
-    for (const MatroskaStream& stream : matroska_->GetAudio()) info.audio.push_back(GetAudioInfo(stream));
+    for (const MatroskaStream& stream : matroska_->GetAudio()) {
+        ImporterAudioInfo& audio = info.audio.emplace_back(GetAudioInfo(stream));
+        if (audio.codec == FourCC("mp4a")) audio.sampleRate = FindHeardRate(stream, audio);
+    }
     for (const MatroskaStream& stream : matroska_->GetSubtitles())
         info.subtitles.push_back(GetSubtitleInfo(stream));
     return info;

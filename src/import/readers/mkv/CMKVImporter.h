@@ -36,6 +36,7 @@ private:
     ImporterVideoInfo GetVideoInfo();
     CodedPictureSize ReadVideoSize(const Span& span);
     ImporterAudioInfo GetAudioInfo(const MatroskaStream& stream);
+    int32_t FindHeardRate(const MatroskaStream& stream, const ImporterAudioInfo& audio);  // of AAC
     ImporterSubtitleInfo GetSubtitleInfo(const MatroskaStream& stream) const;
 
     ReaderKeyFrame ReadKeyFrame(int64_t position, int64_t size, int64_t time);

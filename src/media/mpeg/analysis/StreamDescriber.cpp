@@ -13,6 +13,7 @@
 #include "media/bitstream/MPEGAudioHeaders.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/analysis/ContainerDetection.h"
+#include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <cmath>
@@ -28,6 +29,15 @@ double RoundFrameRate(double rate) {
     for (const double usual : {24000 / 1001.0, 24.0, 25.0, 30000 / 1001.0, 30.0, 50.0, 60000 / 1001.0, 60.0})
         if (std::abs(rate - usual) < usual * 0.0005) return usual;
     return std::round(rate * 1000) / 1000;
+}
+
+int32_t FindHeardRate(const char* name, const AACFrameInfo& info, std::span<const uint8_t> unit) {
+    platform::CodecParameters codec;
+    codec.kind = platform::StreamKind::Audio;
+    codec.codec = name;
+    codec.sampleRate = info.sampleRate;
+    codec.channels = info.channels;
+    return platform::FindHeardAACRate(codec, platform::Packet(unit));
 }
 
 }  // namespace
@@ -201,13 +211,16 @@ void StreamDescriber::TakeAudio(const AccessUnit& unit) {
         case FourCC("aac "): {
             AACFrameInfo info;
             ParseADTSFrameInfo(bytes, info);
+            info.sampleRate = FindHeardRate("aac", info, bytes);
             take(codec_, 0, info);
             break;
         }
         case FourCC("loas"): {
             AACFrameInfo info;
             LATMState state;
-            if (ParseLOASFrameInfo(bytes, info, state) == noErr) take(codec_, 0, info);
+            if (ParseLOASFrameInfo(bytes, info, state) != noErr) break;
+            info.sampleRate = FindHeardRate("aac_latm", info, bytes);
+            take(codec_, 0, info);
             break;
         }
         case FourCC("dts "): {
