@@ -95,11 +95,7 @@ private:
 #endif
         if (Is("software")) setenv("QT_XCB_GL_INTEGRATION", "none", 1);
         if (Is("wayland")) {
-            Start(
-                "weston --backend=x11-backend.so --use-pixman --socket=wayland --no-config --idle-time=0 "
-                "--width=" +
-                    width + " --height=" + height,
-                "log");
+            Start(kWeston + " --socket=wayland --width=" + width + " --height=" + height, "log");
             EXPECT_TRUE(Eventually([&] { return std::filesystem::exists(folder_ / "wayland"); }));
             setenv("WAYLAND_DISPLAY", "wayland", 1);
         }

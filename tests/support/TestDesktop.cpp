@@ -55,6 +55,9 @@ std::string WaitForLine(Process& process, const std::string& word) {
 
 }  // namespace
 
+const std::string kWeston = "weston --backend=x11-backend.so --use-pixman --idle-time=0 --config=" +
+                            Quoted(KAVEL_TEST_SUPPORT "/weston.ini");
+
 bool Eventually(const std::function<bool()>& holds) {
     using namespace std::chrono;
     // Asking costs the program that is waited for time. What takes long is asked for less often.
@@ -136,10 +139,8 @@ TestDesktop::TestDesktop(Options options) : options_(options) {
 
     const std::string ready = home_ / "ready";
     if (options.wayland) {
-        Start(
-            "weston --backend=x11-backend.so --use-pixman --socket=ready --no-config --idle-time=0 "
-            "--width=1400 --height=900 --scale=" +
-            std::to_string(int(options.scale)));
+        Start(kWeston +
+              " --socket=ready --width=1400 --height=900 --scale=" + std::to_string(int(options.scale)));
         variables_ += "export WAYLAND_DISPLAY=ready QT_QPA_PLATFORM=wayland GDK_BACKEND=wayland; ";
     } else {
         // To raise windows that are clicked it holds up every click, and loses fast ones on a busy machine.

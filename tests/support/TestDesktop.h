@@ -37,6 +37,9 @@ private:
 /// Asks again and again; false when it never holds.
 [[nodiscard]] bool Eventually(const std::function<bool()>& holds);
 
+/// The Wayland compositor, in a window of the X server that DISPLAY names.
+extern const std::string kWeston;
+
 /// Something that a screen reader finds on the screen.
 struct Control {
     std::string role;  // "push button", "check box", "combo box", "text", "label", "list item", "menu item",
