@@ -165,6 +165,7 @@ TEST(FrameTimer, KeepsMoviesFromTelevisionEven) {
         std::vector<double> fields;  // of each picture
         std::vector<int64_t> places;
     } films[] = {{{2, 2, 3, 2, 3, 2}, {0, 801, 1602, 2603, 3604, 4605}},
+                 {{2, 2, 3, 3, 2, 3}, {0, 801, 1602, 2603, 3804, 4805}},
                  {{2.5, 2.5, 2.5, 2.5}, {0, 1001, 2002, 3003}}};
     for (const auto& [fields, places] : films) {
         FrameTimer timer(24000);
@@ -176,6 +177,8 @@ TEST(FrameTimer, KeepsMoviesFromTelevisionEven) {
             EXPECT_NEAR(double(place), double(places[i]), 1) << i;
             time += fields[i] * kField;
         }
+        timer.SetRates(0, 0, 0);  // another film follows, without an even rate
+        EXPECT_NEAR(double(timer.Place(int64_t(time), 0).value_or(-1)), time / kReaderTimeScale * 24000, 1);
     }
 }
 

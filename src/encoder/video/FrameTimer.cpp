@@ -39,6 +39,8 @@ int32_t FrameTimer::ChooseTimeScale(double frameRate) {
 void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRate) {
     anchor_ += steps_ * frame_;  // the new pictures go on in step where they can
     steps_ = 0;
+    lastDuration_ = halfField_ = 0;
+    isMovie_ = false;
     const ExactRate exact = FindExactRate(outputRate);
     frame_ = exact.frame ? kReaderTimeScale * exact.frame / exact.timeScale : 0;
     thins_ = outputRate < sourceRate * 0.99;
@@ -52,9 +54,10 @@ void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRa
 std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration, bool hasThirdField) {
     // Television shows every second picture of a movie for a third field. All last equally long when the one
     // behind it begins half a field early. Copies may have even times already, and still tell of it.
-    const bool isLonger = hasThirdField && duration > lastDuration_ * 5 / 4;
+    const bool isLonger = hasThirdField && duration > lastDuration_ * (halfField_ ? 3 : 5) / 4;
     const int64_t halfField = std::exchange(halfField_, isLonger ? duration / 6 : 0);
     lastDuration_ = duration;
+    isMovie_ |= hasThirdField;
     time -= halfField;
     duration += halfField - halfField_;
     if (frame_ > 0) {
@@ -63,9 +66,10 @@ std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration, bool ha
         // Of many pictures the nearest is taken. Half of one's length is rounded, as its time is.
         const int64_t length = duration > 0 ? duration : sourceFrame_;
         if (thins_ && early > std::min(tolerance_, length * 5 / 8)) return std::nullopt;
-        // Pictures that follow each other faster or more slowly keep their own times.
-        const bool goesOn =
-            thins_ || duration == 0 || std::abs(time + duration - even - frame_) <= tolerance_;
+        // Of pictures that follow each other faster, one that is moved back must leave room for the next. A
+        // movie's follow each other more slowly than television's, and keep their own times.
+        const bool isSlower = isMovie_ && time + duration - even - frame_ > tolerance_;
+        const bool goesOn = thins_ || duration == 0 || (early <= duration / 2 && !isSlower);
         if (std::abs(early) <= tolerance_ && goesOn) {
             time = even;
         } else {

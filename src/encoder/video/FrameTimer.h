@@ -32,6 +32,7 @@ private:
     int64_t anchor_ = 0, steps_ = 0;  // the next even time is anchor + steps * frame
     int64_t lastDuration_ = 0;        // as the source has it
     int64_t halfField_ = 0;           // of the last picture's third one
+    bool isMovie_ = false;            // some of the source's pictures have a third field
     int64_t lastTime_ = INT64_MIN / 2;
     int64_t lastPlace_ = -1;
 };
