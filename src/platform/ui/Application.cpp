@@ -15,6 +15,8 @@
 #include <QLibraryInfo>
 #include <QScreen>
 #include <QSessionManager>
+#include <QSettings>
+#include <QStandardPaths>
 #include <QTranslator>
 #include <QWindow>
 #include <algorithm>
@@ -72,12 +74,19 @@ bool IsKDE() {
     return qgetenv("XDG_CURRENT_DESKTOP").contains("KDE");
 }
 
+/// How much larger than usual KDE's letters are. The toolkit may have GNOME's there.
+double GetKDETextScale() {
+    constexpr double kUsualSize = 10;  // in points
+    const QSettings settings(QStandardPaths::locate(QStandardPaths::GenericConfigLocation, "kdeglobals"),
+                             QSettings::IniFormat);
+    return std::max(settings.value("font").toStringList().value(1).toDouble() / kUsualSize, 1.0);
+}
+
 /// How much larger the person wants everything than the toolkit draws it by itself. GNOME's text size it
 /// knows with X alone, KDE's changes only its letters, which aren't ours, and Xfce's window scale it never
 /// hears of.
 double GetWantedScale() {
-    constexpr double kUsualSize = 10;  // of KDE's letters, in points
-    if (IsKDE()) return std::max(QGuiApplication::font().pointSizeF() / kUsualSize, 1.0);
+    if (IsKDE()) return GetKDETextScale();
     return QGuiApplication::platformName().startsWith("wayland") ? GetGnomeTextScale() : GetXfceScale();
 }
 
