@@ -87,6 +87,7 @@ TEST(SubtitlePainter, KeepsLinesApartWhereThePictureIsCut) {
         {"a picture higher than what is left",
          {{{30, 60}, {480, 500}, {510, 540}}},
          {{0, 30}, {372, 392}, {402, 432}}},
+        {"more than there is room for", {{{80, 440}}, {{500, 530}}}, {{8, 368}, {402, 432}}},
     };
     const PictureShape shape = {0, 72, 64, 432, 64, 432};
     for (const Case& c : cases) {

@@ -34,7 +34,8 @@ std::vector<SubtitlePicture> SplitAtGaps(const SubtitlePicture& part, int gap) {
     return pictures;
 }
 
-/// Lines that lie together move by one distance, so that they don't end up on each other.
+/// Lines that lie together move by one distance, so that they don't end up on each other. Where there isn't
+/// room for all of them, each moves alone, so that none is lost.
 void MoveLinesInside(std::vector<SubtitlePicture>& parts, int top, int bottom, int gap) {
     std::ranges::stable_sort(parts, {}, &SubtitlePicture::y);
     for (auto first = parts.begin(); first != parts.end();) {
@@ -42,8 +43,11 @@ void MoveLinesInside(std::vector<SubtitlePicture>& parts, int top, int bottom, i
         int end = first->y;
         for (; next != parts.end() && next->y <= end + gap; ++next)
             end = std::max(end, next->y + next->image.GetHeight());
+        const bool fits = end - first->y <= bottom - top;
         const int distance = MoveInside(first->y, end - first->y, top, bottom) - first->y;
-        for (; first != next; ++first) first->y += distance;
+        for (; first != next; ++first)
+            first->y =
+                fits ? first->y + distance : MoveInside(first->y, first->image.GetHeight(), top, bottom);
     }
 }
 
