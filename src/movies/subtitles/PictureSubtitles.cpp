@@ -133,6 +133,7 @@ public:
         : decoder_(std::move(decoder)),
           times_(times),
           isCaption_(codec.codec == "eia_608"),
+          isDVB_(codec.codec == "dvb_subtitle"),
           endsItself_(codec.codec == "dvb_subtitle" || codec.codec == "dvd_subtitle"),
           width_(codec.width > 0 ? codec.width : 720),
           height_(codec.height > 0 ? codec.height : 576),
@@ -193,8 +194,8 @@ private:
     }
 
     std::shared_ptr<const SubtitleContent> MakeContent(SubtitleBitmaps& source) const {
-        const int width = source.canvasWidth > 0 ? source.canvasWidth : width_;
-        const int height = source.canvasHeight > 0 ? source.canvasHeight : height_;
+        int width = source.canvasWidth > 0 ? source.canvasWidth : width_;
+        int height = source.canvasHeight > 0 ? source.canvasHeight : height_;
         if (!source.texts.empty()) {
             std::vector<SubtitleTextRun> runs;
             for (const std::string& text : source.texts)
@@ -205,6 +206,14 @@ private:
             box.placement = {width_,         height_,          width_ / 12.0,
                              height_ / 12.0, width_ * 10 / 12, height_ * 10 / 12};
             return MakeTextContent(std::move(runs), box);
+        }
+        // Some DVB subtitles are for the film's size, but don't say so.
+        const auto isOutside = [&](const SubtitleBitmap& bitmap) {
+            return bitmap.x + bitmap.width > width || bitmap.y + bitmap.height > height;
+        };
+        if (isDVB_ && std::ranges::any_of(source.bitmaps, isOutside)) {
+            width = std::max(width, width_);
+            height = std::max(height, height_);
         }
         std::vector<SubtitlePicture> pictures;
         for (const SubtitleBitmap& bitmap : source.bitmaps) {
@@ -218,7 +227,7 @@ private:
 
     std::unique_ptr<platform::PictureSubtitleDecoder> decoder_;
     SubtitleTimes times_;
-    bool isCaption_;
+    bool isCaption_, isDVB_;
     bool endsItself_;  // however long its sample is
     int width_, height_;
     int64_t ticksPerSecond_;
@@ -289,9 +298,10 @@ std::optional<SubpicturePacket> ParseSubpicturePack(std::span<const uint8_t> pac
 std::unique_ptr<SubtitleDecoder> MakePictureSubtitleDecoder(platform::CodecParameters codec,
                                                             SubtitleTimes times, OSStatus* status) {
     codec.kind = platform::StreamKind::Subtitle;
+    platform::CodecParameters opened = codec;
     // They state their size themselves, or are for 720 x 576. A size given here would win over both.
-    if (codec.codec == "dvb_subtitle") codec.width = codec.height = 0;
-    auto decoder = platform::OpenPictureSubtitleDecoder(codec, status);
+    if (codec.codec == "dvb_subtitle") opened.width = opened.height = 0;
+    auto decoder = platform::OpenPictureSubtitleDecoder(opened, status);
     if (!decoder) return nullptr;
     return std::make_unique<PictureSubtitleDecoder>(codec, times, std::move(decoder));
 }

@@ -128,6 +128,14 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
         bytes[at + 1] = '\x90';  // private data in place of a display definition
     WriteWholeFile(folder / "hd.ts", {bytes.begin(), bytes.end()});
     RunFFmpeg("-i " + (folder / "hd.ts") + " -map 0 -c copy " + (folder / "hd.mkv"));
+    // Nor that they are for HD: the same ones 1024 pixels further to the right.
+    constexpr std::string_view kPageWithRegion("\x0F\x10\0\1\0\x08", 6);
+    for (size_t at = 0; (at = bytes.find(kPageWithRegion, at)) != std::string::npos; at += 14)
+        bytes[at + 10] = 4;
+    WriteWholeFile(folder / "right.ts", {bytes.begin(), bytes.end()});
+    const std::vector<Shown> right = ReadSubtitles(folder / "right.ts");
+    ASSERT_EQ(right.size(), 2u);
+    EXPECT_NEAR(FindPixels(right[0].content->Draw(1920, 1080)).left, 1124, 2);
     RunCommand("mkvmerge -q --compression 1:zlib -o " + (folder / "packed.mkv") + " " + (folder / "box.mkv"));
     RunCommand("mkvextract " + Quoted(folder / "box.mkv") + " tracks 1:" + Quoted(folder / "pair.idx"));
     RunFFmpeg("-i " + (folder / "box.mkv") + " -map 0:v -c copy " + (folder / "pair.mp4"));
