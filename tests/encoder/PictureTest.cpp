@@ -52,11 +52,13 @@ TEST(PictureShape, CutsAndScales) {
 
 using Lines = std::vector<std::pair<int, int>>;  // first row and end
 
-/// Several pictures, each with white lines.
+/// Several pictures, each with white lines, and as wide as the film or side by side.
 class WhiteLines : public SubtitleContent {
 public:
-    explicit WhiteLines(std::vector<Lines> pictures) : pictures_(std::move(pictures)) {}
-    std::vector<SubtitlePicture> Draw(int width, int) const override {
+    WhiteLines(std::vector<Lines> pictures, bool areSideBySide)
+        : pictures_(std::move(pictures)), areSideBySide_(areSideBySide) {}
+    std::vector<SubtitlePicture> Draw(int wholeWidth, int) const override {
+        const int width = areSideBySide_ ? wholeWidth / int(pictures_.size()) : wholeWidth;
         std::vector<SubtitlePicture> drawn;
         for (const Lines& lines : pictures_) {
             const int top = lines.front().first, height = lines.back().second - top;
@@ -64,7 +66,7 @@ public:
             for (const auto& [first, end] : lines)
                 std::fill(&pixels[size_t((first - top) * width * 4)], &pixels[0] + (end - top) * width * 4,
                           255);
-            drawn.push_back({0, top,
+            drawn.push_back({areSideBySide_ ? width * int(drawn.size()) : 0, top,
                              platform::Image::Copy(pixels.data(), platform::PixelLayout::BGRA, width, height,
                                                    width * 4)});
         }
@@ -73,13 +75,15 @@ public:
 
 private:
     std::vector<Lines> pictures_;
+    bool areSideBySide_;
 };
 
 TEST(SubtitlePainter, KeepsLinesApartWhereThePictureIsCut) {
     struct Case {
         const char* what;
         std::vector<Lines> subtitle;
-        Lines shown;
+        Lines shown;  // at the left border
+        bool areSideBySide = false;
     };
     const Case cases[] = {
         {"a picture for each line", {{{470, 500}}, {{510, 540}}}, {{362, 392}, {402, 432}}},
@@ -88,6 +92,7 @@ TEST(SubtitlePainter, KeepsLinesApartWhereThePictureIsCut) {
          {{{30, 60}, {480, 500}, {510, 540}}},
          {{0, 30}, {372, 392}, {402, 432}}},
         {"more than there is room for", {{{80, 440}}, {{500, 530}}}, {{8, 368}, {402, 432}}},
+        {"a sign beside a line", {{{460, 490}}, {{510, 540}}}, {{388, 418}}, true},
     };
     const PictureShape shape = {0, 72, 64, 432, 64, 432};
     for (const Case& c : cases) {
@@ -98,7 +103,8 @@ TEST(SubtitlePainter, KeepsLinesApartWhereThePictureIsCut) {
         ASSERT_EQ(av_frame_get_buffer(frame.get(), 0), 0);
         for (int plane : {0, 1, 2})
             std::fill_n(frame->data[plane], frame->linesize[plane] * shape.height / (plane ? 2 : 1), 16);
-        SubtitlePainter().Paint(std::make_shared<WhiteLines>(c.subtitle), *frame, shape, 64, 576, 0, 0);
+        SubtitlePainter().Paint(std::make_shared<WhiteLines>(c.subtitle, c.areSideBySide), *frame, shape, 64,
+                                576, 0, 0);
         Lines shown;
         for (int y = 0; y < shape.height; ++y) {
             if (frame->data[0][y * frame->linesize[0]] < 128) continue;

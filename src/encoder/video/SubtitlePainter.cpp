@@ -34,20 +34,28 @@ std::vector<SubtitlePicture> SplitAtGaps(const SubtitlePicture& part, int gap) {
     return pictures;
 }
 
-/// Lines that lie together move by one distance, so that they don't end up on each other. Where there isn't
-/// room for all of them, each moves alone, so that none is lost.
+bool AreSideBySide(const SubtitlePicture& one, const SubtitlePicture& other) {
+    return one.x + one.image.GetWidth() <= other.x || other.x + other.image.GetWidth() <= one.x;
+}
+
+/// Lines that lie together move by one distance, so that they don't end up on each other. A sign and a line
+/// beside it move alone, so that neither jumps when the other appears, and so do lines that have too little
+/// room, so that none is lost.
 void MoveLinesInside(std::vector<SubtitlePicture>& parts, int top, int bottom, int gap) {
     std::ranges::stable_sort(parts, {}, &SubtitlePicture::y);
     for (auto first = parts.begin(); first != parts.end();) {
         auto next = first;
         int end = first->y;
-        for (; next != parts.end() && next->y <= end + gap; ++next)
+        bool areLines = false;
+        for (; next != parts.end() && next->y <= end + gap; ++next) {
             end = std::max(end, next->y + next->image.GetHeight());
-        const bool fits = end - first->y <= bottom - top;
-        const int distance = MoveInside(first->y, end - first->y, top, bottom) - first->y;
+            areLines |= next != first && !AreSideBySide(*std::prev(next), *next);
+        }
+        const int height = end - first->y, distance = MoveInside(first->y, height, top, bottom) - first->y;
+        const bool moveTogether = areLines && height <= bottom - top;
         for (; first != next; ++first)
-            first->y =
-                fits ? first->y + distance : MoveInside(first->y, first->image.GetHeight(), top, bottom);
+            first->y = moveTogether ? first->y + distance
+                                    : MoveInside(first->y, first->image.GetHeight(), top, bottom);
     }
 }
 
