@@ -59,6 +59,23 @@ TEST(Preview, PicturesArriveLaterAndItemsMayGoMeanwhile) {
     LXThread::WaitForAll();
 }
 
+/// As all films from DV tapes.
+TEST(Preview, PicturesHaveTheShapeThatOnlyTheirCodecTells) {
+    const ScratchFolder folder;
+    const TFSSpec film(
+        MakeClip(folder / "tape.avi", "-c:v dvvideo -pix_fmt yuv420p -aspect 16:9 -an", 0.2, "720x576"));
+    SourceAdder::Rows rows;
+    ASSERT_EQ(SourceAdder().AddFiles({film}, rows), noErr);
+    Listener listener;
+    KavelAssetPreviewGenerator::GetInstance().AddListener(&listener);
+    KavelAsset& item = *rows[0]->GetAsset(0);
+    item.GetPreviewImage(true);
+    while (listener.items.empty()) platform::RunMainLoopSlice(0.01);
+    const platform::Image picture = item.GetPreviewImage(false).image;
+    EXPECT_EQ(picture.GetWidth() * 9, picture.GetHeight() * 16);
+    LXThread::WaitForAll();
+}
+
 TEST(Preview, TheMainLoopGoesOnWhileADiskStandsStill) {
     const ScratchFolder folder;
     std::vector<TFSSpec> files;
