@@ -425,18 +425,22 @@ TEST(Sources, HasNoBordersWhereTheShapeIsToldInAnUnusualWay) {
     EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "640");
 }
 
+/// Also where the pixels were called square before that.
 TEST(Sources, AreAsWideAsTheirHeaderStretchesThem) {
     ScratchFolder folder;
-    const std::string film = MakeClip(folder / "film.mov", "-vf setsar=0 -c:v mpeg4", 1, "160x120"),
-                      output = folder / "output.mp4";
-    std::vector<uint8_t> bytes = ReadWholeFile(film);
-    constexpr std::string_view kType = "tkhd";
-    const auto header = std::search(bytes.begin(), bytes.end(), kType.begin(), kType.end());
-    ASSERT_NE(header, bytes.end());
-    header[46] = 0x80;  // 1.5 instead of 1
-    WriteWholeFile(film, bytes);
-    ASSERT_EQ(ExportJob().ExportMovie(film, output), noErr);
-    EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "240");
+    for (const char* pixels : {"0", "1"}) {
+        const std::string film = MakeClip(folder / "film.mov", "-c:v mpeg4 -vf setsar=" + std::string(pixels),
+                                          1, "160x120"),
+                          output = folder / pixels + ".mp4";
+        std::vector<uint8_t> bytes = ReadWholeFile(film);
+        constexpr std::string_view kType = "tkhd";
+        const auto header = std::search(bytes.begin(), bytes.end(), kType.begin(), kType.end());
+        ASSERT_NE(header, bytes.end());
+        header[46] = 0x80;  // 1.5 instead of 1
+        WriteWholeFile(film, bytes);
+        ASSERT_EQ(ExportJob().ExportMovie(film, output), noErr);
+        EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "240") << pixels;
+    }
 }
 
 TEST(Sources, JoinsAreAsLargeAsMostOfTheFilms) {

@@ -153,12 +153,14 @@ double GetCodedAspect(const Track& track, const MatrixRecord& matrix) {
     const SampleDescriptionReader description(bytes.GetBytes());
     const double width = description.Get16(ImageField::kWidth),
                  height = description.Get16(ImageField::kHeight);
-    if (const auto spacing = GetPixelSpacing(bytes.GetBytes()); spacing && height > 0)
+    const double stretch = std::hypot(matrix.a, matrix.b) / std::hypot(matrix.c, matrix.d);
+    const bool isStretched = std::abs(stretch - 1) > 0.01 && std::isfinite(stretch) && stretch > 0;
+    // Stretching leaves square pixels in the description; copies of such movies tell the whole shape there.
+    const auto spacing = GetPixelSpacing(bytes.GetBytes());
+    if (spacing && height > 0 && !(isStretched && spacing->horizontal == spacing->vertical))
         return width / height * spacing->horizontal / spacing->vertical;
     // A track as large as its pictures says nothing about their pixels.
     if (track.GetWidth() <= 0 || track.GetHeight() <= 0) return 0;
-    const double stretch = std::hypot(matrix.a, matrix.b) / std::hypot(matrix.c, matrix.d);
-    const bool isStretched = std::abs(stretch - 1) > 0.01 && std::isfinite(stretch) && stretch > 0;
     if (track.GetWidth() == width && track.GetHeight() == height && !isStretched) return 0;
     return track.GetWidth() / track.GetHeight() * (isStretched ? stretch : 1);
 }
