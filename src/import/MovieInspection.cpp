@@ -1,5 +1,6 @@
 #include "import/MovieInspection.h"
 
+#include "core/Errors.h"
 #include "core/Refusals.h"
 #include "core/text/Languages.h"
 #include "import/DVSource.h"
