@@ -123,6 +123,14 @@ void CutFiller(const AVCodecContext& context, AVFrame& frame) {
     if (isBroadcast && frame.height == 1088 >> context.lowres) frame.height = 1080 >> context.lowres;
 }
 
+/// The decoder looks for the bit that ends a picture of VC-1. WMV 9 has none: where its last block takes a
+/// single bit, that would be called lost, and dozens of good ones would be concealed with it.
+bool AddEnd(AVPacket* picture) {
+    if (av_grow_packet(picture, 1) < 0) return false;
+    picture->data[picture->size - 1] = 0;
+    return true;
+}
+
 /// How lines of the log begin that tell of a picture with wrong parts. Many decoders say it nowhere else.
 bool TellsOfDamage(AVCodecID codec, std::string_view line) {
     struct Row {
@@ -205,7 +213,8 @@ public:
         }
         AVPacket* native = av_packet_alloc();
         DecodeResult result = DecodeResult::Damaged;
-        if (native && NativePacket::Reference(packet, native)) {
+        if (native && NativePacket::Reference(packet, native) &&
+            (context_->codec_id != AV_CODEC_ID_WMV3 || AddEnd(native))) {
             AddPalette(native);
             PacketNote& note = GetNote(sentPackets_ + 1);
             note.position = packet.position;

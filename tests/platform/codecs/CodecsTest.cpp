@@ -7,6 +7,7 @@
 #include "platform/codecs/Scaler.h"
 #include "platform/codecs/VideoFilter.h"
 #include "support/Frames.h"
+#include "support/VC1Clips.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -190,6 +191,33 @@ TEST(Codecs, DamageIsToldOfTheSameFramesHoweverManyThreadsDecode) {
         EXPECT_GT(damage.size(), 10u);
         EXPECT_EQ(findDamage(8), damage);
     }
+}
+
+TEST(Codecs, PicturesOfWMV9MayEndWithTheirLastBlock) {
+    const std::vector<uint8_t> unit =
+        VC1Clips().main[0];  // behind start codes: size and header, then a key frame
+    const std::vector<uint8_t> key(unit.begin() + 16, unit.end());
+    CodecParameters codec;
+    codec.kind = StreamKind::Video;
+    codec.codec = "wmv3";
+    codec.extradata.assign(unit.begin() + 8, unit.begin() + 12);
+    codec.width = 64, codec.height = 48;
+    // All twelve blocks are skipped, and a bit for each says so.
+    const BitWriter skipped =
+        BitWriter().Bits(2, 0).Bits(1, 1).Bits(5, 12).Bits(1, 1).Bits(11, 0).Bits(12, 0xFFF);
+    ASSERT_EQ(skipped.GetBytes().size(), 4u);
+
+    auto decoder = OpenVideoDecoder(codec, {});
+    ASSERT_TRUE(decoder);
+    std::vector<VideoFrame> frames;
+    for (const std::vector<uint8_t>& bytes : {key, skipped.GetBytes(), {}}) {
+        if (bytes.empty()) decoder->Finish();
+        EXPECT_EQ(decoder->Send(Packet(bytes)), DecodeResult::Done);
+        for (VideoFrame frame; decoder->Receive(frame) == DecodeResult::Done;) frames.push_back(frame);
+    }
+    ASSERT_EQ(frames.size(), 2u);
+    EXPECT_EQ(frames[1].pictureType, 'P');
+    EXPECT_FALSE(frames[1].damaged);
 }
 
 TEST(Codecs, AudioEqualsThatOfFFmpeg) {
