@@ -66,6 +66,22 @@ TEST(Export, LoudAndDamagedAudioStaysInsideWhatPlayersPlay) {
     EXPECT_GT(peak, -1.5);
 }
 
+TEST(Export, KeepsTheTexturesOfStereo) {
+    const ScratchFolder folder;
+    const std::string source = folder / "noise.mov", output = folder / "output.mp4";
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=size=160x120:duration=2 -f lavfi -i \"anoisesrc=c=pink:a=0.4:r=48000:seed=1[a];"
+        "anoisesrc=c=pink:a=0.4:r=48000:seed=2,[a]amerge\" -t 2 -c:v mjpeg -c:a pcm_s16le " +
+        source);
+    ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr);
+    const std::string band = "highpass=f=4000,highpass=f=4000,lowpass=f=14000,aformat=fltp";
+    const std::string ratios =
+        RunCommand("ffmpeg -hide_banner -nostdin -i " + source + " -i " + output + " -lavfi '[0:a]" + band +
+                   "[a];[1:a]" + band + "[b];[a][b]asdr' -f null - 2>&1 | grep SDR");
+    for (const std::string channel : {"ch0: ", "ch1: "})
+        EXPECT_GT(std::stod(ratios.substr(ratios.find(channel) + 5)), 15) << "made up or merged";
+}
+
 TEST(Export, ShowsEveryKindOfPictureInItsShape) {
     struct Case {
         const char* what;

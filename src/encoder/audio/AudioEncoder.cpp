@@ -5,6 +5,10 @@
 #include "media/mp4/SampleDescription.h"
 #include "platform/base/Log.h"
 
+extern "C" {
+#include <libavutil/opt.h>
+}
+
 #include <algorithm>
 #include <cstring>
 
@@ -14,6 +18,10 @@ namespace {
 int ChooseSampleRate(int sourceRate) {
     return sourceRate > 0 && sourceRate <= 44100 && sourceRate != 32000 ? 44100 : 48000;
 }
+
+/// Of a channel. From here on there are bits for every sound, and noise substitution and intensity stereo,
+/// which save them, only do harm.
+constexpr int64_t kAmpleBitRate = 96'000;
 
 }  // namespace
 
@@ -28,6 +36,10 @@ AudioEncoder::AudioEncoder(int sourceRate, int sourceChannels, int64_t bitRate, 
     codec_->bit_rate = bitRate;
     codec_->time_base = {1, codec_->sample_rate};
     codec_->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    if (bitRate >= kAmpleBitRate * codec_->ch_layout.nb_channels) {
+        av_opt_set_int(codec_.get(), "aac_pns", 0, AV_OPT_SEARCH_CHILDREN);
+        av_opt_set_int(codec_.get(), "aac_is", 0, AV_OPT_SEARCH_CHILDREN);
+    }
     CheckFFmpeg(avcodec_open2(codec_.get(), encoder, nullptr));
     platform::Log("encodes audio of ", codec_->sample_rate, " Hz, ", codec_->ch_layout.nb_channels,
                   " channels, ", bitRate, " bits a second");
