@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 namespace {
@@ -71,6 +72,49 @@ platform::AudioFrame MakeSilence(const platform::AudioFrame& like, int samples) 
         std::memset(silence.Plane(plane), like.format == platform::SampleFormat::U8 ? 0x80 : 0,
                     size_t(samples) * StepOf(like));
     return silence;
+}
+
+/// Beside a cut; 5 ms, as in the preview.
+int GetFadeLength(int sampleRate) {
+    return sampleRate / 200;
+}
+
+/// The samples jump where a cut joins two moments, and that clicks. So the audio fades out before it, and in
+/// behind it.
+template <class Sample>
+void Fade(platform::AudioFrame& audio, int64_t sinceCut, int64_t untilCut) {
+    constexpr Sample kSilence = std::is_same_v<Sample, uint8_t> ? 0x80 : 0;
+    const double length = GetFadeLength(audio.sampleRate);
+    const int channels = audio.channels / CountPlanes(audio);
+    for (int plane = 0; plane < CountPlanes(audio); ++plane) {
+        auto* sample = reinterpret_cast<Sample*>(audio.Plane(plane));
+        for (int i = 0; i < audio.samples; ++i) {
+            const double gain =
+                std::min(double(sinceCut + i) / length, 1.0) * std::min(double(untilCut - i) / length, 1.0);
+            for (int channel = 0; channel < channels; ++channel, ++sample)
+                if (gain < 1) *sample = Sample((*sample - kSilence) * gain + kSilence);
+        }
+    }
+}
+
+void FadeAtCut(platform::AudioFrame& audio, int64_t sinceCut, int64_t untilCut) {
+    using enum platform::SampleFormat;
+    switch (audio.format) {
+        case U8:
+            return Fade<uint8_t>(audio, sinceCut, untilCut);
+        case S16:
+            return Fade<int16_t>(audio, sinceCut, untilCut);
+        case S32:
+            return Fade<int32_t>(audio, sinceCut, untilCut);
+        case S64:
+            return Fade<int64_t>(audio, sinceCut, untilCut);
+        case F32:
+            return Fade<float>(audio, sinceCut, untilCut);
+        case F64:
+            return Fade<double>(audio, sinceCut, untilCut);
+        case None:
+            break;
+    }
 }
 
 /// Many decoders make something of zeros, though only PCM and its closest relative write silence so. Vorbis
@@ -246,10 +290,24 @@ void DecodedAudioStream::Take(platform::AudioFrame frame) {
     }
     if (first >= last) return;
     isExact_ = false;
-    const bool whole = first == 0 && last == frame.samples;
-    platform::AudioFrame part = whole ? frame : CopySamples(frame, int(first), int(last - first));
+    platform::AudioFrame part = TakePart(frame, time, first, last);
     if (stretcher_) part = Stretch(part);
     if (part) Add(std::move(part));
+}
+
+/// Faded where it lies at a cut.
+platform::AudioFrame DecodedAudioStream::TakePart(const platform::AudioFrame& frame, int64_t time,
+                                                  int64_t first, int64_t last) {
+    if (window_.followsCut && time <= window_.pieceStart) sinceCut_ = 0;
+    const int64_t sinceCut = sinceCut_, fadeLength = GetFadeLength(frame.sampleRate);
+    const int64_t untilCut =
+        window_.endsInCut ? ToSamples(window_.shown.end - time, frame.sampleRate) - first : kFarFromCut;
+    sinceCut_ += last - first;
+    const bool isFaded = sinceCut < fadeLength || untilCut - (last - first) < fadeLength;
+    if (!isFaded && first == 0 && last == frame.samples) return frame;
+    platform::AudioFrame part = CopySamples(frame, int(first), int(last - first));
+    if (isFaded) FadeAtCut(part, sinceCut, untilCut);
+    return part;
 }
 
 void DecodedAudioStream::AddSilence(const platform::AudioFrame& like, int64_t samples) {

@@ -26,6 +26,8 @@ private:
     ReaderTimeRange AddUnread(const platform::Packet& packet);
     void TakePacket(int64_t time, int64_t duration);
     bool Drifts(int64_t gap) const;
+    platform::AudioFrame TakePart(const platform::AudioFrame& frame, int64_t time, int64_t first,
+                                  int64_t last);
     platform::AudioFrame Stretch(const platform::AudioFrame& frame);
     void EndDrift();
     void AddSilence(const platform::AudioFrame& like, int64_t samples);
@@ -41,11 +43,13 @@ private:
     int64_t unreadStart_ = 0;
     std::deque<platform::Packet> packets_;  // whose frames haven't come out yet
 
+    static constexpr int64_t kFarFromCut = int64_t(1) << 62;
     static constexpr int64_t kFromWindow = INT64_MIN;  // what comes next begins where the window does
     bool isExact_ = true;                              // the next frame begins a segment: every sample counts
     int64_t nextSourceTime_ = 0;                       // for frames without a time
     int64_t end_ = 0;                                  // of the audio handed out so far
     int64_t packetEnd_ = 0;                            // the same of the packets
+    int64_t sinceCut_ = kFarFromCut;                   // samples handed out
     int64_t gap_ = 0;                                  // between `end_` and the last frame
     std::optional<platform::Resampler> stretcher_;     // once the times drifted away from the samples
     double drift_ = 0;                                 // how much longer the samples should last

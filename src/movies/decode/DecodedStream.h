@@ -11,6 +11,7 @@ struct ReadingWindow {
     ReaderTimeRange shown;   // in source times; frames outside only help decoding
     int64_t removed = 0;     // by cuts before it: what lies between source times and the reader's own
     int64_t pieceStart = 0;  // where the uncut piece around it begins; earlier than `shown` after a seek
+    bool followsCut = false, endsInCut = false;  // the piece, where more of the film lies beyond
 };
 
 class DecodedStream {

@@ -168,8 +168,11 @@ struct FrameReader::Implementation {
         const Piece& place = pieces[piece];
         nextPiece = piece + 1;
         StartSource({start, place.range.end});
+        const bool followsCut = piece > 0 && pieces[piece - 1].removed < place.removed;
+        const bool endsInCut = nextPiece < pieces.size() && place.removed < pieces[nextPiece].removed;
         for (StreamQueue& queue : queues)
-            queue.decoded->Begin({{start, place.range.end}, place.removed, place.range.start});
+            queue.decoded->Begin(
+                {{start, place.range.end}, place.removed, place.range.start, followsCut, endsInCut});
         if (const int64_t refreshTime = start > 0 ? FindRefreshTime() : 0)
             StartSource({std::max<int64_t>(start - refreshTime, 0), place.range.end});
     }

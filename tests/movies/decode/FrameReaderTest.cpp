@@ -171,7 +171,7 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
             .cuts = {{0, kSecond / 5}, {kSecond, kSecond * 5 / 2}, {kSecond * 7 / 2, kSecond * 100}}};
         const auto reader = FrameReader::Open(*movie, options);
         EXPECT_EQ(reader->GetDuration(), kSecond * 9 / 5);
-        const Film cut = ReadAll(*reader);
+        Film cut = ReadAll(*reader);
         std::vector<uint8_t> pictures, audio;
         for (const auto& [start, end] : {std::pair(0.2, 1.0), std::pair(2.5, 3.5)}) {
             for (size_t i = 0; i < film.times.size();
@@ -184,9 +184,35 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
                          film.audio.begin() + std::lround(end * 48000) * 2);
         }
         EXPECT_TRUE(SameBytes(cut.pictures, pictures));
+        ASSERT_EQ(cut.audio.size(), audio.size());
+        for (std::vector<uint8_t>* each : {&cut.audio, &audio})  // but what is faded there
+            std::fill_n(each->begin() + (38400 - 240) * 2, 480 * 2, 0);
         EXPECT_TRUE(SameBytes(cut.audio, audio));
         EXPECT_NEAR(cut.pictureEnd, 1.8, 0.001);
     }
+}
+
+TEST(FrameReader, CutsDontClick) {
+    const ScratchFolder scratch;
+    const auto movie = OpenMovie(MakeClip(scratch / "a.mov", "-c:v libx264 -c:a pcm_s16le"));
+    const auto read = [&](const std::vector<ReaderTimeRange>& cuts) {
+        const std::vector<uint8_t> bytes = ReadAll(*FrameReader::Open(*movie, {.cuts = cuts})).audio;
+        std::vector<int16_t> audio(bytes.size() / 2);
+        std::memcpy(audio.data(), bytes.data(), bytes.size());
+        return audio;
+    };
+    const auto findLargestStep = [](const std::vector<int16_t>& audio) {
+        int largest = 0;
+        for (size_t i = 1; i < audio.size(); ++i)
+            largest = std::max(largest, std::abs(audio[i] - audio[i - 1]));
+        return largest;
+    };
+    const std::vector<int16_t> whole = read({});
+    // From the top of a wave to the bottom of another.
+    const std::vector<int16_t> cut = read({{kSecond * 441 / 1760, kSecond * 1323 / 1760}});
+    EXPECT_NEAR(double(cut.size()), double(whole.size()) - 48000 * 882 / 1760, 1);
+    EXPECT_LT(findLargestStep(cut), findLargestStep(whole) * 1.2);
+    EXPECT_EQ(read({{kSecond, kSecond}}), whole) << "where nothing is cut, the audio goes on";
 }
 
 TEST(FrameReader, CutsLeaveNoFlashes) {
