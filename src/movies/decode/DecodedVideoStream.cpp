@@ -43,7 +43,7 @@ DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     latestEarly_ = INT64_MIN;
     inDecoder_.reset();
-    pixelRatios_.clear();
+    if (segment.adapter != adapter_) pixelRatios_.clear();  // some films tell them at the start alone
     dvTimeCodes_ = {};
     FrameStream::BeginSegment(segment);
     const platform::CodecParameters& codec = adapter_->GetParameters();

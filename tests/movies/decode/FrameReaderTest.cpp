@@ -320,6 +320,22 @@ TEST(FrameReader, CutsKeepTheSlidesBeforeThem) {
     }
 }
 
+/// Some encoders tell it at the start alone.
+TEST(FrameReader, CutsKeepTheShape) {
+    ScratchFolder scratch;
+    const std::string video = scratch / "a.m2v", path = scratch / "a.mpg";
+    RunCommand(
+        "ffmpeg -v error -f lavfi -i testsrc2=s=352x288:r=25:d=3 -pix_fmt yuv420p -f yuv4mpegpipe - |"
+        "mpeg2enc -v 0 -f 3 -b 2000 -a 2 -x 270 -y 288 -o " +
+        video + "; mplex -v 0 -f 3 -o " + path + " " + video);
+    const ReaderOptions options{.cuts = {{kSecond, 2 * kSecond}}};
+    const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr}, options);
+    int count = 0;
+    for (std::optional<ReaderItem> item; (item = reader->Read()); ++count)
+        EXPECT_NEAR(item->picture.pixelAspect.AsDouble(), 64.0 / 45, 0.001) << count;
+    EXPECT_EQ(count, 50);
+}
+
 TEST(FrameReader, CutsKeepTheAudioThatLiesBeforeItsSlide) {
     constexpr size_t kSilence = 1000;  // bytes
     ScratchFolder scratch;
