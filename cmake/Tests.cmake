@@ -210,7 +210,7 @@ add_test(NAME installed COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/installed ${CM
 add_executable(numbered-film EXCLUDE_FROM_ALL tests/films/NumberedFilm.cpp)
 set_target_properties(numbered-film PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
 if(TARGET kavel-convert)
-  add_dependencies(numbered-film kavel-convert kavel-encoder kavel-codecs)
+  add_dependencies(numbered-film kavel-convert kavel-play kavel-encoder kavel-codecs)
 endif()
 
 # The fuzz targets run rarely; compiled here, they keep up with the code.

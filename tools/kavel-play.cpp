@@ -3,7 +3,7 @@
 //     kavel-play FILE [WIDTH HEIGHT]
 //
 // It reads commands from its standard input, one a line, and ends with that: play, pause, seek SECONDS,
-// subtitle INDEX.
+// subtitle INDEX, and shapes, which prints the width over the height of the picture here and in the list.
 #include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "platform/ui/Application.h"
@@ -27,6 +27,20 @@ void Obey(CKavelPlayer& player, const std::string& line) {
     if (command == "subtitle") player.SelectSubtitle(int32_t(number));
 }
 
+/// Once the film plays. The list knows it only from its analysis, as long as nobody has opened the preview.
+void PrintShapes(const TFSSpec& source, CKavelPlayer& player) {
+    KavelAsset row;
+    if (row.AnalyzeSource(source) != noErr) return;
+    const auto print = [&] {
+        const platform::Size listed = row.GetPreviewImage(true).GetSize();
+        const PlayerTimes times = player.GetTimes();
+        if (listed.height == 0 || times.current == times.start) return false;
+        std::cout << 1 / player.GetStreamInfo().ratio << ' ' << listed.width / listed.height << std::endl;
+        return true;
+    };
+    while (!RunOnMainThread(print)) LXThread::SleepMilliseconds(10);
+}
+
 void Play(const std::string& path, HISize size) {
     KavelAsset item;
     if (const OSStatus status = item.AnalyzeSource(TFSSpec(std::filesystem::absolute(path).string())))
@@ -42,8 +56,12 @@ void Play(const std::string& path, HISize size) {
     if (!player) ThrowLException(kErrNoUsableStream);
 
     std::jthread input([&] {
-        for (std::string line; std::getline(std::cin, line);)
-            RunOnMainThread([&] { return Obey(*player, line), 0; });
+        for (std::string line; std::getline(std::cin, line);) {
+            if (line == "shapes")
+                PrintShapes(item.GetSourceSpec(), *player);
+            else
+                RunOnMainThread([&] { return Obey(*player, line), 0; });
+        }
         RunOnMainThread([&] { return controller.GetWindow().QuitModalLoop(), 0; });
     });
     controller.GetWindow().ChangeAttributes(0, platform::kWindowCloseBox);
