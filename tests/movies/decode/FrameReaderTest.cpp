@@ -7,6 +7,7 @@
 #include "support/Tools.h"
 
 #include <cmath>
+#include <cstring>
 #include <numbers>
 #include <random>
 #include <thread>
