@@ -31,8 +31,9 @@ public:
         if (width < 1 || height < 1 || place.movieWidth < 1 || place.movieHeight < 1) return {};
         const double scaleX = double(width) / place.movieWidth, scaleY = double(height) / place.movieHeight;
         const platform::Rect frame = GetFrame(scaleX, scaleY, width, height);
-        const double mostLines = HasPlace() ? kMaxLinesPerPicture : kUsualLinesPerPicture;
-        const double largest = std::max(GetLargestSize() * scaleY, height / mostLines);
+        // In upright pictures the usual size would fill half the picture with two lines.
+        const double usual = HasPlace() ? 0 : std::min(width, height) / kUsualLinesPerPicture;
+        const double largest = std::max({GetLargestSize() * scaleY, height / kMaxLinesPerPicture, usual});
         const platform::TextLayout layout(MakeRuns(largest / GetLargestSize()), frame.width, GetAlign());
 
         const double outline = std::max(largest / 14, 1.0), margin = std::ceil(outline + largest / 6);

@@ -219,16 +219,17 @@ TEST(Subtitles, TextIsDrawnAtTheBottomInItsStyle) {
 
 TEST(Subtitles, TextWhoseSizeWasMeantForASmallPictureCanBeRead) {
     platform::EnsureApplication();
-    const auto measure = [](int width, int height, int size) {
+    const auto measure = [](int width, int height, int size, int movieWidth = 1920, int movieHeight = 1080) {
         const auto decoder =
             SubtitleDecoder::Create(FourCC("sbtl"), MakeTimedTextDescription(width, height, size),
-                                    {1920, 1080, 0, 0, width, height}, 1000);
+                                    {movieWidth, movieHeight, 0, 0, width, height}, 1000);
         const auto events = decoder->Decode(platform::Packet(ByteWriter().BE16(1).Text("H").Get()));
-        const Box letter = FindPixels(events.at(0).content->Draw(1920, 1080), kWhite);
+        const Box letter = FindPixels(events.at(0).content->Draw(movieWidth, movieHeight), kWhite);
         return letter.bottom - letter.top;
     };
     EXPECT_GT(measure(1920, 1080, 16), 24);
     EXPECT_EQ(measure(0, 0, 16), measure(1600, 180, 60)) << "ffmpeg's, as large as that of a subtitle file";
+    EXPECT_LT(measure(0, 0, 16, 1080, 1920), 60) << "upright pictures have less room in a line";
 }
 
 TEST(Subtitles, DarkTextHasALightEdge) {
@@ -430,6 +431,7 @@ TEST(Subtitles, OverrideBlocksAreNoText) {
         }
         return rows;
     };
+    draw("One two", 4, 7);  // a font's first letters come out a little different
     EXPECT_TRUE(draw("{\\an8}One {\\i1}two{\\i0} {x", 0, 0) == draw("One two {x", 4, 7));
     EXPECT_TRUE(draw("{\\pos(1,2)}One two", 15, 18) == draw("One two", 4, 7)) << "styles count the codes";
     EXPECT_FALSE(decode("{\\an8} ", 0, 0));
