@@ -94,6 +94,7 @@ void PaintOutline(QPainter& painter, const QTextLayout& paragraph, QPointF place
                              : IsDark(range.format.foreground().color()) ? QColor(Qt::white)
                                                                          : QColor(Qt::black);
         range.format.setForeground(color);
+        range.format.setBackground(Qt::transparent);  // without one Qt leaves out what touches another range
         range.format.setTextOutline(QPen(color, 2 * width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     }
     paragraph.draw(&painter, place, outlined);

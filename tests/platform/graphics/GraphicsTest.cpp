@@ -95,6 +95,21 @@ TEST(Canvas, DrawsTextOffTheMainThreadAndWithoutADisplay) {
     EXPECT_EQ(Pixel(image, 0, 50)[3], 0) << "around the text the canvas stays clear";
 }
 
+TEST(Canvas, OutlinesEachPieceOfALine) {
+    const auto countOutline = [](const std::vector<std::string>& pieces) {
+        std::vector<platform::TextRun> runs;
+        for (const std::string& piece : pieces) runs.push_back({piece, {"", 30}, {255, 255, 0, 255}});
+        platform::Canvas canvas(200, 50);
+        canvas.DrawText(platform::TextLayout(runs, 200), 4, 4, 2);
+        const Image image = canvas.TakeImage();
+        int count = 0;
+        for (int i = 0; i < 200 * 50; ++i)
+            count += Pixel(image, i % 200, i / 200) == std::vector<uint8_t>{0, 0, 0, 255};
+        return count;
+    };
+    EXPECT_GT(countOutline({"one ", "two", " three"}), countOutline({"one two three"}) * 0.9);
+}
+
 TEST(Canvas, DrawsPicturesScaledAndBlended) {
     platform::Canvas small(2, 1);
     small.FillRect({0, 0, 1, 1}, {255, 0, 0, 255});
