@@ -542,8 +542,13 @@ print(1, flush=True); signal.pause()' )" +
             desktop.Keys("Return");
             return std::filesystem::exists(result);
         })) << bus;
-        desktop.Keys("ctrl+q");
-        EXPECT_EQ(alone.WaitForEnd(), 0) << alone.GetOutput();
+        // The file is there a moment before the run has ended, and until then Kavel asks. Return takes that
+        // away.
+        EXPECT_TRUE(Eventually([&] {
+            desktop.Keys("ctrl+q Return");
+            return alone.GetStatus().has_value();
+        })) << bus;
+        EXPECT_EQ(alone.GetStatus(), 0) << alone.GetOutput();
         std::filesystem::remove(result);
     }
 }
