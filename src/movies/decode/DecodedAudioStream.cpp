@@ -289,8 +289,8 @@ void DecodedAudioStream::Take(platform::AudioFrame frame) {
         if (samples < 0) first -= samples;
     }
     if (first >= last) return;
-    isExact_ = false;
     platform::AudioFrame part = TakePart(frame, time, first, last);
+    isExact_ = false;
     if (stretcher_) part = Stretch(part);
     if (part) Add(std::move(part));
 }
@@ -298,7 +298,8 @@ void DecodedAudioStream::Take(platform::AudioFrame frame) {
 /// Faded where it lies at a cut.
 platform::AudioFrame DecodedAudioStream::TakePart(const platform::AudioFrame& frame, int64_t time,
                                                   int64_t first, int64_t last) {
-    if (window_.followsCut && time <= window_.pieceStart) sinceCut_ = 0;
+    // Where times are rounded, the piece may begin between two frames.
+    if (window_.followsCut && isExact_ && time <= window_.pieceStart + tolerance_) sinceCut_ = 0;
     const int64_t sinceCut = sinceCut_, fadeLength = GetFadeLength(frame.sampleRate);
     const int64_t untilCut =
         window_.endsInCut ? ToSamples(window_.shown.end - time, frame.sampleRate) - first : kFarFromCut;

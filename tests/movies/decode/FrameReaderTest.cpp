@@ -195,7 +195,7 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
 
 TEST(FrameReader, CutsDontClick) {
     const ScratchFolder scratch;
-    const auto movie = OpenMovie(MakeClip(scratch / "a.mov", "-c:v libx264 -c:a pcm_s16le"));
+    auto movie = OpenMovie(MakeClip(scratch / "a.mov", "-c:v libx264 -c:a pcm_s16le"));
     const auto read = [&](const std::vector<ReaderTimeRange>& cuts) {
         const std::vector<uint8_t> bytes = ReadAll(*FrameReader::Open(*movie, {.cuts = cuts})).audio;
         std::vector<int16_t> audio(bytes.size() / 2);
@@ -214,6 +214,11 @@ TEST(FrameReader, CutsDontClick) {
     EXPECT_NEAR(double(cut.size()), double(whole.size()) - 48000 * 882 / 1760, 1);
     EXPECT_LT(findLargestStep(cut), findLargestStep(whole) * 1.2);
     EXPECT_EQ(read({{kSecond, kSecond}}), whole) << "where nothing is cut, the audio goes on";
+
+    // Times in whole milliseconds: one frame ends at 682.3, the next begins at 683.
+    movie = OpenMovie(MakeClip(scratch / "b.mkv", "-c:v libx264 -c:a flac -frame_size 1024"));
+    EXPECT_LT(findLargestStep(read({{kSecond * 441 / 1760, kSecond * 6827 / 10000}})),
+              findLargestStep(whole) * 1.2);
 }
 
 TEST(FrameReader, CutsLeaveNoFlashes) {
