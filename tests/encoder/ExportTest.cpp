@@ -78,8 +78,9 @@ TEST(Export, KeepsTheTexturesOfStereo) {
     const std::string ratios =
         RunCommand("ffmpeg -hide_banner -nostdin -i " + source + " -i " + output + " -lavfi '[0:a]" + band +
                    "[a];[1:a]" + band + "[b];[a][b]asdr' -f null - 2>&1 | grep SDR");
+    // Made up or merged it's 2.5 dB, else 11. Older filters state both twice as high.
     for (const std::string channel : {"ch0: ", "ch1: "})
-        EXPECT_GT(std::stod(ratios.substr(ratios.find(channel) + 5)), 15) << "made up or merged";
+        EXPECT_GT(std::stod(ratios.substr(ratios.find(channel) + 5)), 8) << "made up or merged";
 }
 
 TEST(Export, ShowsEveryKindOfPictureInItsShape) {
