@@ -131,6 +131,10 @@ std::vector<YouTubeCategory> ReadCategories(const std::string& document) {
 
 }  // namespace
 
+bool IsVideoServiceSetUp() {
+    return !GetAppPreferenceText(kYouTubeUploadHostKey).empty();
+}
+
 TCFString CleanUploadKeywords(const TCFString& keywords) {
     constexpr int32_t kMinLength = 2, kMaxLength = 30;
     TCFString clean;

@@ -11,6 +11,9 @@
 constexpr const char *kYouTubeUploadHostKey = "YouTubeUploadHost", *kYouTubeLoginHostKey = "YouTubeLoginHost",
                      *kYouTubeWebHostKey = "YouTubeWebHost";
 
+/// Whether uploads have somewhere to go.
+bool IsVideoServiceSetUp();
+
 /// What an upload tells the service about a movie.
 struct YouTubeParameters {
     TCFString accountName = {};

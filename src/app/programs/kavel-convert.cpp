@@ -259,7 +259,7 @@ void PrintHelp() {
 
 void ListPresets() {
     const int32_t usual = GetDefaultPreset().code;
-    const bool hasVideoService = !GetAppPreferenceText(kYouTubeUploadHostKey).empty();
+    const bool hasVideoService = IsVideoServiceSetUp();
     for (const KavelSettings& preset : GetEncoderPresets()) {
         if (IsVideoSharingPreset(preset) && !hasVideoService) continue;
         std::printf("%-4s  ", CodeText(preset.code).c_str());

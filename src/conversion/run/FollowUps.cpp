@@ -2,7 +2,6 @@
 
 #include "Lib/YouTube/YouTubeService.h"
 #include "contract/FTPAccount.h"
-#include "core/AppPreferences.h"
 #include "core/Texts.h"
 
 namespace {
@@ -55,9 +54,9 @@ bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     if (!AreWantedFor(item)) return false;
     if (byFTP_) return UploadToFTP(output);
     if (item.HasYouTubeParameters()) return item.StartYouTubeUpload(output, last, progress_);
-    const bool isSetUp = !GetAppPreferenceText(kYouTubeUploadHostKey).empty();
     progress_ = {.result = kErrBadParameter,
-                 .errorMessage = GetText(isSetUp ? texts::kUploadSettingsMissing : texts::kServiceNotSetUp)};
+                 .errorMessage = GetText(IsVideoServiceSetUp() ? texts::kUploadSettingsMissing
+                                                               : texts::kServiceNotSetUp)};
     return false;
 }
 

@@ -1,7 +1,6 @@
 #include "encoder/dialogs/PresetPopup.h"
 
 #include "Lib/YouTube/YouTubeService.h"
-#include "core/AppPreferences.h"
 #include "core/Texts.h"
 #include "encoder/presets/PresetStore.h"
 #include "encoder/presets/Presets.h"
@@ -19,7 +18,7 @@ void AppendItem(const CHIView& popup, const TCFString& text, int32_t code, bool 
 }  // namespace
 
 void AppendPresetItems(const CHIView& popup, const std::vector<KavelSettings>& presets) {
-    const bool hasVideoService = !GetAppPreferenceText(kYouTubeUploadHostKey).empty();
+    const bool hasVideoService = IsVideoServiceSetUp();
     for (const KavelSettings& preset : presets)
         AppendItem(popup, preset.name, preset.code, IsVideoSharingPreset(preset) && !hasVideoService);
 }
